@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "platform/com/comptr.h"
+#include "platform/os/tidying.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -68,7 +69,7 @@ class Replacement {
   // other letters alone: it stays.
   static bool isNamesake(const Place& place);
   // Ends what dead processes have begun.
-  static void endAbandoned(IWorkspace* workspace);
+  static void endAbandoned(IWorkspace* workspace, Tidying tidying);
   // What this process writes to the table there belongs to the run of another one, which it helps, as long as
   // somebody has the answer.
   static std::shared_ptr<void> helpWith(const Place& place);

@@ -22,6 +22,7 @@
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
+#include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
 
 namespace qiro {
@@ -218,15 +219,18 @@ void AsideFiles::refuseEnded() const {
                             L"' cannot be kept: another program took this run for dead and has ended it."};
 }
 
-// With the rights of the old ones, and those that had none of the name like the main one.
-std::vector<std::wstring> AsideFiles::newFiles() const {
-  std::vector<std::wstring> files;
-  for (const std::string& name : names_.mayCome) {
-    if (names_.old.empty()) break;
+// Those that nothing gives way to get the rights of the main one: one that colleagues may not write to would keep them
+// from replacing the dataset.
+void AsideFiles::giveRights() const {
+  for (const std::string& name : names_.old.empty() ? std::vector<std::string>() : names_.mayCome) {
     const fs::path old = place() / name;
     if (const auto rights = rightsOf(isThere(old) ? old : place() / names_.old.front()))
       takeRights(folder_ / name, *rights);
   }
+}
+
+std::vector<std::wstring> AsideFiles::newFiles() const {
+  std::vector<std::wstring> files;
   for (const std::string& name : names_.mayCome) {
     const auto status = unfinished::statusOf(folder_ / name);
     if (status && S_ISREG(status->st_mode)) files.push_back(fromUtf8((folder_ / name).string()));
@@ -244,6 +248,7 @@ void saveFolder(const fs::path& folder) { saveTogether({fromUtf8(folder.string()
 // The new files are on the disk, then the decision, and then the old ones go.
 void AsideFiles::drop() {
   refuseEnded();
+  if (!isDecided_) giveRights();
   const auto files = isDecided_ ? std::vector<std::wstring>() : newFiles();
   requireSaved(files);
   std::error_code error;
@@ -262,6 +267,7 @@ void AsideFiles::decide(const std::vector<AsideFiles*>& together) {
     std::vector<std::wstring> files;
     for (const AsideFiles* const each : all) {
       each->refuseEnded();
+      each->giveRights();
       std::ranges::copy(each->newFiles(), std::back_inserter(files));
       text += each->hidden_.path().filename().string() + '\0';
     }
@@ -273,29 +279,41 @@ void AsideFiles::decide(const std::vector<AsideFiles*>& together) {
   }
 }
 
+namespace {
+
 // All that have a second name aside.
-std::vector<std::string> AsideFiles::kept() const {
-  std::vector<std::string> all = names_.old;
-  all.insert(all.end(), names_.shared.begin(), names_.shared.end());
+std::vector<std::string> keptOf(const AsideFiles::Names& names) {
+  std::vector<std::string> all = names.old;
+  all.insert(all.end(), names.shared.begin(), names.shared.end());
   return all;
 }
 
-bool AsideFiles::isTakenByOthers() const {
-  const LeftStates left(hidden_.path());
-  const auto isOld = [&](const std::string& name) { return areTwins(folder_ / name, place() / name); };
+// Whether others have put or changed something there. What younger runs have put there goes before this one's.
+bool isTaken(const fs::path& folder, const fs::path& hidden, const AsideFiles::Names& names,
+             const AsideFiles::Undecided& younger = {}) {
+  const LeftStates left(hidden);
+  const fs::path aside = hidden / kOld;
+  const auto isOld = [&](const std::string& name) { return areTwins(folder / name, aside / name); };
+  const auto lies = [&](const std::string& name) {
+    return isThere(folder / name) && !younger.contains(name);
+  };
   bool isOfRun = false;
   for (const std::string& name : left.names()) {
-    if (!isThere(folder_ / name) || isOld(name)) continue;
-    if (!left.hold(folder_ / name)) return true;
+    if (!lies(name) || isOld(name)) continue;
+    if (!left.hold(folder / name)) return true;
     isOfRun = true;
   }
   if (isOfRun) return false;  // with all that lies beside it
-  const auto isOfOthers = [&](const std::string& name) { return isThere(folder_ / name) && !isOld(name); };
-  return std::ranges::any_of(names_.mayCome, isOfOthers) ||
-         std::ranges::any_of(names_.old, [&](const std::string& name) {
-           return isThere(place() / name) && isOfOthers(name);
-         });
+  const auto isOfOthers = [&](const std::string& name) { return lies(name) && !isOld(name); };
+  return std::ranges::any_of(names.mayCome, isOfOthers) ||
+         std::ranges::any_of(
+             names.old, [&](const std::string& name) { return isThere(aside / name) && isOfOthers(name); });
 }
+
+}  // namespace
+
+std::vector<std::string> AsideFiles::kept() const { return keptOf(names_); }
+bool AsideFiles::isTakenByOthers() const { return isTaken(folder_, hidden_.path(), names_); }
 
 // A run may replace its own output: then nobody needs what stepped aside last.
 bool AsideFiles::isOfEarlierStep() const {
@@ -385,6 +403,26 @@ fs::path AsideFiles::placeOfOthers(const fs::path& folder, const std::string& na
   return found;
 }
 
+// From the youngest on: what lay there before all of them counts.
+AsideFiles::Undecided AsideFiles::undecidedElsewhere(const fs::path& folder) {
+  std::vector<fs::path> records;
+  std::string decided(1, '\0');
+  HiddenFolder::ofOtherMachines(folder, [&](const fs::path& hidden) {
+    records.push_back(hidden);
+    decided += unfinished::textOf(hidden / kDecided);
+  });
+  Undecided found;
+  for (const fs::path& hidden : records) {
+    const Names names = readNames(hidden);
+    const bool isDecided = decided.find('\0' + hidden.filename().string() + '\0') != std::string::npos;
+    if (isDecided || isTaken(folder, hidden, names, found)) continue;
+    for (const std::string& name : names.mayCome) found[name] = hidden / kOld;
+    for (const std::string& name : keptOf(names))
+      if (isThere(hidden / kOld / name)) found[name] = hidden / kOld;
+  }
+  return found;
+}
+
 void AsideFiles::waitForOthers(const fs::path& folder, const std::string& name) {
   constexpr auto kPatience = std::chrono::seconds(20);
   const auto end = std::chrono::steady_clock::now() + kPatience;
@@ -407,10 +445,11 @@ HiddenFolder::Turn AsideFiles::turnFor(const fs::path& folder, const std::string
 bool AsideFiles::isAwaited(const fs::path& file) { return !Records::own().find(file).empty(); }
 
 void AsideFiles::noteNew(const fs::path& folder, const std::vector<fs::path>& files) {
-  for (const fs::path& file : files) {
-    const fs::path record = Records::own().find(folder / file.filename());
-    if (!record.empty()) LeftStates(record).note(file);
-  }
+  for (const fs::path& file : files) noteNewAs(folder / file.filename(), file);
+}
+void AsideFiles::noteNewAs(const fs::path& place, const fs::path& file) {
+  const fs::path record = Records::own().find(place);
+  if (!record.empty()) LeftStates(record).noteAs(place.filename().string(), file);
 }
 
 AsideFiles::Writing::Writing(const fs::path& file, bool isNew) {
@@ -433,9 +472,10 @@ void AsideFiles::Writing::end(const fs::path& file) const {
   if (state_ >= 0) end(Opened(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)).get());
 }
 
-void AsideFiles::endAbandoned(const fs::path& folder, const std::function<bool(const Names&)>& mayComeBack) {
-  DraftFiles::endAbandoned(folder);  // first: what came from there goes
-  HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
+void AsideFiles::endAbandoned(const fs::path& folder, Tidying tidying,
+                              const std::function<bool(const Names&)>& mayComeBack) {
+  DraftFiles::endAbandoned(folder, tidying);  // first: what came from there goes
+  HiddenFolder::abandoned(folder, tidying, [&](HiddenFolder& hidden) {
     finishDecided(hidden.path().parent_path());
     if (!isThere(hidden.path() / kNames)) return hidden.remove();
     Names names = readNames(hidden.path());

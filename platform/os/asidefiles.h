@@ -11,6 +11,7 @@
 // believed.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -57,11 +58,17 @@ class AsideFiles {
   // The same for who is about to take the name: nobody else begins with that as long as the turn stands.
   static HiddenFolder::Turn turnFor(const std::filesystem::path& folder, const std::string& name);
 
+  // Files of the folder that a run of another machine replaces or makes, and has not decided about. Each name has the
+  // folder where its old file lies now, if there was one.
+  using Undecided = std::map<std::string, std::filesystem::path>;
+  static Undecided undecidedElsewhere(const std::filesystem::path& folder);
+
   // Whether this process has made room for a file of just that name.
   static bool isAwaited(const std::filesystem::path& file);
   // Notes files of one dataset as this process's work, if it has those of their names aside in the folder:
   // before they get their place there, and after something else than a RandomFile has changed them.
   static void noteNew(const std::filesystem::path& folder, const std::vector<std::filesystem::path>& files);
+  static void noteNewAs(const std::filesystem::path& place, const std::filesystem::path& file);
 
   // For who writes to a file piece by piece: its state follows. Where another program has changed it before, it
   // stays that one's.
@@ -82,7 +89,7 @@ class AsideFiles {
   };
 
   // `mayComeBack` is asked with the names before anything changes; false leaves them for later.
-  static void endAbandoned(const std::filesystem::path& folder,
+  static void endAbandoned(const std::filesystem::path& folder, Tidying tidying,
                            const std::function<bool(const Names& names)>& mayComeBack);
 
  private:
@@ -90,6 +97,7 @@ class AsideFiles {
   void keepWhatElseLiesThere();
   void clear();
   void refuseEnded() const;
+  void giveRights() const;
   std::vector<std::wstring> newFiles() const;
   std::vector<std::string> kept() const;
   bool isOfEarlierStep() const;

@@ -34,8 +34,9 @@ void BegunFiles::end(const std::string& name) noexcept {
   notes_.reset();
 }
 
-void BegunFiles::abandoned(const fs::path& folder, const std::function<void(const std::string&)>& visit) {
-  HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
+void BegunFiles::abandoned(const fs::path& folder, Tidying tidying,
+                           const std::function<void(const std::string&)>& visit) {
+  HiddenFolder::abandoned(folder, tidying, [&](HiddenFolder& hidden) {
     for (const fs::path& note : unfinished::entriesOf(notesIn(hidden))) visit(note.filename().string());
     hidden.remove();
   });

@@ -24,7 +24,7 @@ class BegunFiles {
   void end(const std::string& name) noexcept;
 
   // Calls `visit` with the names that dead processes have left. They are forgotten then.
-  static void abandoned(const std::filesystem::path& folder,
+  static void abandoned(const std::filesystem::path& folder, Tidying tidying,
                         const std::function<void(const std::string& name)>& visit);
 
  private:

@@ -4,6 +4,7 @@
 
 #include "platform/os/asidefiles.h"
 #include "platform/os/leftstates.h"
+#include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
 
 namespace qiro {
@@ -57,15 +58,24 @@ void DraftFiles::keep(const std::string& main) {
   AsideFiles::noteNew(folder_, files);
   try {
     for (const fs::path& file : files) {
-      const fs::path target = folder_ / file.filename();
-      if (file.filename() != main) fs::remove(target, error);
-      putTwice(file, target);
+      if (file.filename() != main) fs::remove(folder_ / file.filename(), error);
+      put(file);
     }
     count();
   } catch (...) {
     takeBack(folder_, hidden_.path());
     throw;
   }
+}
+
+// Where there are no links a copy gets the place, and its state is the one that counts.
+void DraftFiles::put(const fs::path& file) const {
+  const std::string name = file.filename().string();
+  putTwice(file, folder_ / name, [&](const fs::path& copy) {
+    const LeftStates left(hidden_.path());
+    if (std::ranges::count(left.names(), name) > 0) left.noteAs(name, copy);
+    AsideFiles::noteNewAs(folder_ / name, copy);
+  });
 }
 
 void DraftFiles::note(const std::string& main) const {
@@ -100,8 +110,8 @@ void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::s
   AsideFiles::noteNew(folder_, kept);
 }
 
-void DraftFiles::endAbandoned(const fs::path& folder) {
-  HiddenFolder::abandoned(folder, [&](HiddenFolder& hidden) {
+void DraftFiles::endAbandoned(const fs::path& folder, Tidying tidying) {
+  HiddenFolder::abandoned(folder, tidying, [&](HiddenFolder& hidden) {
     if (!isThere(hidden.path() / kDraft) && !isThere(hidden.path() / kKept)) return;
     takeBack(folder, hidden.path());
     hidden.remove();

@@ -33,9 +33,11 @@ class DraftFiles {
   void note(const std::string& main = "") const;
   void count();
 
-  static void endAbandoned(const std::filesystem::path& folder);
+  static void endAbandoned(const std::filesystem::path& folder, Tidying tidying);
 
  private:
+  void put(const std::filesystem::path& file) const;
+
   std::filesystem::path folder_;
   HiddenFolder hidden_;
 };

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/sendfile.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 
@@ -15,28 +16,31 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Sticks and shares may know no modes, and the standard library's copy fails when it cannot give one.
-std::error_code copyBytes(const fs::path& from, const fs::path& to) {
+std::error_code lastOne() { return {errno, std::generic_category()}; }
+
+// The standard library's copy fails where a drive knows no modes.
+std::error_code copyWithMode(const fs::path& from, const fs::path& to) {
   constexpr std::size_t kPiece = 1 << 30;
-  const Opened source(::open(from.c_str(), O_RDONLY | O_CLOEXEC));
-  const Opened target(source ? ::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666) : -1);
-  ssize_t count = target ? 1 : -1;
+  struct stat status = {};
+  const Opened source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!source || ::fstat(source.get(), &status) != 0) return lastOne();
+  if (!S_ISREG(status.st_mode)) return std::make_error_code(std::errc::not_supported);
+  const mode_t mode = status.st_mode & ALLPERMS;
+  const Opened target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (!target) return lastOne();
+  static_cast<void>(::fchmod(target.get(), mode));
+  ssize_t count = 1;
   while (count > 0) count = ::sendfile(target.get(), source.get(), nullptr, kPiece);
-  return count < 0 ? std::error_code(errno, std::generic_category()) : std::error_code();
+  return count < 0 ? lastOne() : std::error_code();
 }
 
 }  // namespace
 
 std::error_code copyPlainFile(const fs::path& from, const fs::path& to) {
-  std::error_code error, ignored;
-  const bool isNew = !fs::exists(to, ignored);
-  if (fs::copy_file(from, to, error)) return error;
-  if (error == std::errc::operation_not_permitted && isNew) {
-    fs::remove(to, ignored);
-    error = copyBytes(from, to);
-  }
+  const std::error_code error = copyWithMode(from, to);
   if (error != std::errc::io_error) return error;
   // What it has written is still there.
+  std::error_code ignored;
   const bool isFull = fs::space(to.parent_path(), ignored).available == 0;
   return isFull ? std::make_error_code(std::errc::no_space_on_device) : error;
 }

@@ -24,7 +24,7 @@ void takeRights(int opened, const FileRights& rights) {
   if (::fstat(opened, &now) != 0 || !S_ISREG(now.st_mode)) return;
   mode_t mode = rights.mode;
   if (rights.group != now.st_gid && ::fchown(opened, static_cast<uid_t>(-1), rights.group) != 0)
-    mode &= now.st_mode | ~static_cast<mode_t>(S_IRWXG);
+    mode &= ~static_cast<mode_t>(S_IRWXG) | ((mode & S_IRWXO) << 3);
   if (mode != (now.st_mode & kLetters)) static_cast<void>(::fchmod(opened, mode));
 }
 

@@ -2,10 +2,10 @@
 // database. It gets those of that file, so that whoever could use the one can use the other. All other new files are
 // made with 0666 and the umask, and the folder decides (setgid, lists of rights).
 //
-//   takeRights(made, rightsOf(old));
+//   if (const auto rights = rightsOf(old)) takeRights(made, *rights);
 //
-// Who may not give a file its group gives that group no more than it had, and a drive may know neither groups nor modes:
-// a refusal is no failure.
+// Who may not give a file its group leaves it to another one, which gets no more than it had: what all others may do.
+// A drive may know neither groups nor modes: a refusal is no failure.
 #pragma once
 
 #include <sys/types.h>

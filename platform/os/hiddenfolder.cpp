@@ -1,17 +1,17 @@
 #include "platform/os/hiddenfolder.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
+#include <cstdint>
+#include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -19,9 +19,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
-#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
-#include "platform/os/runlocks.h"
 #include "platform/os/unfinished.h"
 
 namespace qiro {
@@ -90,49 +88,6 @@ fs::path hiddenIn(const fs::path& holder, bool* isFound = nullptr) {
   return free.empty() ? first : free;
 }
 
-bool lock(int file, int how) {
-  int result = 0;
-  while ((result = ::flock(file, how)) != 0 && errno == EINTR) {
-  }
-  return result == 0;
-}
-
-// Each lock on a folder has one beside it that other machines see, by the number of the opened folder. Those on
-// the folders are for disks that know no others, and for programs that know only them.
-class AmongMachines {
- public:
-  static bool take(int folder, const fs::path& hidden, off_t byte, RunLock::Patience patience) {
-    auto lock = RunLock::take(hidden, byte, patience);
-    const std::lock_guard guard(all().mutex_);
-    if (lock) all().locks_.emplace(folder, std::move(*lock));
-    return lock.has_value();
-  }
-  static void close(int folder) {
-    const std::lock_guard guard(all().mutex_);
-    all().locks_.erase(folder);
-    ::close(folder);
-  }
-
- private:
-  static AmongMachines& all() {
-    static auto& only = *new AmongMachines;
-    return only;
-  }
-  std::mutex mutex_;
-  std::map<int, RunLock> locks_;
-};
-bool lockAmongMachines(int opened, const fs::path& folder, RunLock::Patience patience) {
-  return AmongMachines::take(opened, folder.parent_path(), RunLock::byteOf(folder.filename().string()),
-                             patience);
-}
-
-// None where it has gone meanwhile.
-Opened openForLock(const fs::path& folder) {
-  Opened opened(openFolder(folder));
-  if (!opened && errno != ENOENT) throw unfinished::Unreadable(folder, errno);
-  return opened;
-}
-
 // Some disks keep files that are still open under another name in the same folder. Who removes until it is empty
 // does so for ever; the next one finds it without them.
 void removeOnce(const fs::path& folder) {
@@ -164,10 +119,33 @@ OwnFolders& own() {
 unsigned long long numberOf(const fs::path& folder) {
   return std::strtoull(folder.filename().c_str(), nullptr, 10);
 }
+
+// As long as that is called so: one that gets another name finds its own runs to be those of a stranger, and leaves
+// more alone than it had to. Copies of one installation differ in their names, most others in both.
+std::string thisMachine() {
+  static const std::string installation = [] {
+    std::string id;
+    readFile(L"/etc/machine-id", id);  // containers may have none
+    return id;
+  }();
+  char name[HOST_NAME_MAX + 1] = {};
+  ::gethostname(name, HOST_NAME_MAX);
+  std::uint32_t number = 2166136261;
+  for (const char letter : installation + name)
+    number = (number ^ static_cast<unsigned char>(letter)) * 16777619;
+  char text[9] = {};
+  std::snprintf(text, sizeof text, "%08x", number);
+  return text;
+}
+
+// "12-5e0ba3f1-Xa81bc": the twelfth, the machine that has made it, and letters that make it the only one.
 std::string newNameIn(const fs::path& hidden) {
   unsigned long long last = 0;
   for (const fs::path& folder : unfinished::entriesOf(hidden)) last = std::max(last, numberOf(folder));
-  return (hidden / (std::to_string(last + 1) + "-XXXXXX")).string();
+  return (hidden / (std::to_string(last + 1) + "-" + thisMachine() + "-XXXXXX")).string();
+}
+bool isOfThisMachine(const fs::path& folder) {
+  return folder.filename().string().find("-" + thisMachine() + "-") != std::string::npos;
 }
 
 // The youngest first: what stepped aside last is what lay there in the middle.
@@ -189,94 +167,14 @@ void refuseForRoom(const fs::path& path, const std::error_code& error) {
                                     fromUtf8(error.message()) + L"."};
 }
 
-namespace {
-
-bool isLink(const fs::path& file) {
-  const auto status = unfinished::statusOf(file);
-  return status && S_ISLNK(status->st_mode);
-}
-fs::path folderOf(const fs::path& file) { return fs::absolute(file).lexically_normal().parent_path(); }
-fs::path goalOf(const fs::path& link) { return (folderOf(link) / fs::read_symlink(link)).lexically_normal(); }
-
-// A relative link says the way from its own folder.
-bool putLinkTwice(const fs::path& from, const fs::path& to) {
-  if (folderOf(from) == folderOf(to) || !isLink(from) || fs::read_symlink(from).is_absolute()) return false;
-  const fs::path way = goalOf(from).lexically_relative(folderOf(to));
-  if (::symlink(way.c_str(), to.c_str()) != 0) refuseForRoom(to, {errno, std::generic_category()});
-  return true;
-}
-
-}  // namespace
-
-void putTwice(const fs::path& from, const fs::path& to) {
-  std::error_code error;
-  if (putLinkTwice(from, to)) return;
-  if (::linkat(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), 0) == 0) return;
-  if (errno == EEXIST) refuseForRoom(to, std::error_code(EEXIST, std::generic_category()));
-  const fs::path part = to.string() + ".part";
-  fs::remove(part, error);
-  if (isLink(from))
-    fs::copy_symlink(from, part, error);
-  else if (!(error = copyPlainFile(from, part)))
-    keepTime(from, part);
-  if (!error) fs::rename(part, to, error);
-  if (!error) return;
-  const std::error_code why = error;
-  fs::remove(part, error);
-  refuseForRoom(from, why);
-}
-
-namespace {
-
-bool haveSameBytes(const fs::path& one, const fs::path& other) {
-  std::ifstream a(one, std::ios::binary), b(other, std::ios::binary);
-  std::vector<char> left(1 << 16), right(left.size());
-  while (a && b) {
-    a.read(left.data(), std::ssize(left)), b.read(right.data(), std::ssize(right));
-    if (a.gcount() != b.gcount() || !std::equal(left.begin(), left.begin() + a.gcount(), right.begin()))
-      return false;
-  }
-  return a.eof() && b.eof();
-}
-
-// Who may not set times there finds the copy younger.
-bool isCopy(const fs::path& one, const struct stat& a, const fs::path& other, const struct stat& b) {
-  if (!S_ISREG(a.st_mode) || !S_ISREG(b.st_mode) || a.st_size != b.st_size) return false;
-  if (a.st_mtim.tv_sec == b.st_mtim.tv_sec && a.st_mtim.tv_nsec == b.st_mtim.tv_nsec) return true;
-  return a.st_nlink == 1 && b.st_nlink == 1 && haveSameBytes(one, other);
-}
-
-}  // namespace
-
-bool areTwins(const fs::path& one, const fs::path& other) {
-  const auto a = unfinished::statusOf(one), b = unfinished::statusOf(other);
-  if (!a || !b) return false;
-  if (a->st_dev == b->st_dev && a->st_ino == b->st_ino) return true;
-  if (S_ISLNK(a->st_mode) && S_ISLNK(b->st_mode)) return goalOf(one) == goalOf(other);
-  return isCopy(one, *a, other, *b);
-}
-
 bool HiddenFolder::isHolder(const fs::path& entry) { return entry.filename().string().starts_with(kHolder); }
 
-HiddenFolder::Turn::Turn(const fs::path& holder) : file_(openForLock(hiddenIn(holder)).release()) {
-  if (file_ < 0) return;
-  lock(file_, LOCK_EX);
-  try {
-    AmongMachines::take(file_, hiddenIn(holder), RunLock::kTurn, RunLock::waiting);
-  } catch (...) {
-    ::close(file_);
-    throw;
-  }
-}
-HiddenFolder::Turn::~Turn() {
-  if (file_ >= 0) AmongMachines::close(file_);
-}
+HiddenFolder::Turn::Turn(const fs::path& holder) : lock_(RunLock::ofTurn(hiddenIn(holder))) {}
 
 HiddenFolder::HiddenFolder(const fs::path& holder) {
   fs::path hidden;
   constexpr int kAttempts = 100;  // others may remove the folder, or what is in it before it is locked
-  const std::error_code denied(EACCES, std::generic_category());
-  for (int i = 0; i < kAttempts && lock_ < 0; ++i) {
+  for (int i = 0; i < kAttempts && !lock_; ++i) {
     hidden = hiddenIn(holder);
     if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
       refuseForRoom(holder, {errno, std::generic_category()});
@@ -287,43 +185,31 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
       continue;
     }
     path_ = name;
-    lock_ = openFolder(path_);
-    if (lock_ < 0 ? errno != ENOENT : !lock(lock_, LOCK_EX)) refuseUnlocked(holder);
-    if (lock_ < 0) continue;
-    try {
-      lockAmongMachines(lock_, path_, RunLock::waiting);
-    } catch (...) {
-      remove();
-      throw;
-    }
-    if (!isThere(path_)) AmongMachines::close(std::exchange(lock_, -1));
+    lockNew();
   }
-  if (lock_ < 0) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, denied);
+  if (!lock_) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, {EACCES, std::generic_category()});
   const std::lock_guard guard(own().mutex);
   own().names.insert(path_.filename().string());
 }
 
-// Nobody could tell what a running program has there from what a dead one has left.
-void HiddenFolder::refuseUnlocked(const fs::path& holder) {
-  const std::error_code error(errno, std::generic_category());
-  const std::wstring why = fromUtf8(error.message());
-  const bool isOpen = lock_ >= 0;
-  remove();
-  if (!isOpen) refuseForRoom(holder, error);
-  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(holder.string()) +
-                                    L"' cannot make room for new data: its disk cannot lock files (" + why +
-                                    L"). Write to another disk, or mount this one with locks."};
+// Without a lock nobody could tell what a running program has there from what a dead one has left.
+void HiddenFolder::lockNew() {
+  try {
+    lock_ = RunLock::ofRun(path_, RunLock::waiting);
+  } catch (...) {
+    remove();
+    throw;
+  }
+  if (lock_ && !isThere(path_)) lock_.release();
 }
 
-HiddenFolder::HiddenFolder(HiddenFolder&& other) noexcept
-    : path_(std::move(other.path_)), lock_(std::exchange(other.lock_, -1)) {}
 HiddenFolder::~HiddenFolder() { letGo(); }
 
 void HiddenFolder::letGo() {
-  if (lock_ < 0) return;
+  if (!lock_) return;
   const std::lock_guard guard(own().mutex);
   own().names.erase(path_.filename().string());
-  AmongMachines::close(std::exchange(lock_, -1));
+  lock_.release();
 }
 
 void HiddenFolder::remove() {
@@ -331,18 +217,17 @@ void HiddenFolder::remove() {
   constexpr int kAttempts = 3;  // the system may have no room for an open folder at one moment
   for (int i = 0; i < kAttempts && fs::exists(path_, ignored); ++i) removeOnce(path_);
   letGo();
-  RunLock::removeFile(path_.parent_path());
+  RunLock::removeEmpty(path_.parent_path());
 }
 
-void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(HiddenFolder&)>& visit) {
+void HiddenFolder::abandoned(const fs::path& holder, Tidying tidying,
+                             const std::function<void(HiddenFolder&)>& visit) {
   for (const fs::path& path : foldersIn(holder)) {
+    if (tidying == Tidying::ofThisMachine && !isOfThisMachine(path)) continue;
     HiddenFolder folder;
     folder.path_ = path;
-    if ((folder.lock_ = openForLock(path).release()) < 0) continue;
-    if (lock(folder.lock_, LOCK_EX | LOCK_NB) && lockAmongMachines(folder.lock_, path, RunLock::now))
-      visit(folder);
-    else  // its process lives, and may be this one
-      AmongMachines::close(std::exchange(folder.lock_, -1));
+    folder.lock_ = RunLock::ofRun(path, RunLock::now);
+    if (folder.lock_) visit(folder);  // else its process lives, and may be this one
   }
   bool isFound = false;
   std::error_code ignored;
@@ -352,18 +237,18 @@ void HiddenFolder::abandoned(const fs::path& holder, const std::function<void(Hi
   for (const fs::path& entry : unfinished::entriesOf(hidden))
     if (!RunLock::isFile(entry) && !fs::is_directory(fs::symlink_status(entry, ignored)))
       fs::remove(entry, ignored);
-  RunLock::removeFile(hidden);
+  RunLock::removeEmpty(hidden);
 }
 
-void HiddenFolder::ofOthers(const fs::path& holder, const std::function<void(const fs::path&)>& visit) {
+void HiddenFolder::ofOthers(const fs::path& holder, const Visit& visit) {
   const std::lock_guard guard(own().mutex);
-  for (const fs::path& path : foldersIn(holder)) {
-    if (own().have(path)) continue;
-    const Opened folder = openForLock(path);
-    if (folder && (!lock(folder.get(), LOCK_SH | LOCK_NB) ||
-                   RunLock::isTaken(path.parent_path(), RunLock::byteOf(path.filename().string()))))
-      visit(path);
-  }
+  for (const fs::path& path : foldersIn(holder))
+    if (!own().have(path) && RunLock::isTaken(path)) visit(path);
+}
+
+void HiddenFolder::ofOtherMachines(const fs::path& holder, const Visit& visit) {
+  for (const fs::path& path : foldersIn(holder))
+    if (!isOfThisMachine(path)) visit(path);
 }
 
 }  // namespace qiro

@@ -7,14 +7,16 @@
 #include <filesystem>
 #include <functional>
 #include <string>
-#include <utility>
+
+#include "platform/os/runlocks.h"
+#include "platform/os/tidying.h"
 
 namespace qiro {
 
 class HiddenFolder {
  public:
   explicit HiddenFolder(const std::filesystem::path& holder);  // throws, with words, when none can be made
-  HiddenFolder(HiddenFolder&& other) noexcept;
+  HiddenFolder(HiddenFolder&& other) = default;
   ~HiddenFolder();  // it stays, and nobody's
   HiddenFolder& operator=(const HiddenFolder&) = delete;
 
@@ -22,12 +24,9 @@ class HiddenFolder {
   class Turn {
    public:
     explicit Turn(const std::filesystem::path& holder);
-    Turn(Turn&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
-    ~Turn();
-    Turn& operator=(const Turn&) = delete;
 
    private:
-    int file_;
+    RunLock lock_;
   };
 
   // Whether an entry of a folder holds such folders: nobody needs what is in it.
@@ -37,27 +36,24 @@ class HiddenFolder {
   void remove();
 
   // Calls `visit` with the folders that nobody works in, locked meanwhile.
-  static void abandoned(const std::filesystem::path& holder, const std::function<void(HiddenFolder&)>& visit);
+  static void abandoned(const std::filesystem::path& holder, Tidying tidying,
+                        const std::function<void(HiddenFolder&)>& visit);
   // The same with the paths of those in which another process works.
-  static void ofOthers(const std::filesystem::path& holder,
-                       const std::function<void(const std::filesystem::path&)>& visit);
+  using Visit = std::function<void(const std::filesystem::path&)>;
+  static void ofOthers(const std::filesystem::path& holder, const Visit& visit);
+  // And of those that another machine has made, whether their runs live or not.
+  static void ofOtherMachines(const std::filesystem::path& holder, const Visit& visit);
 
  private:
   HiddenFolder() = default;
+  void lockNew();
   void letGo();
-  [[noreturn]] void refuseUnlocked(const std::filesystem::path& holder);
 
   std::filesystem::path path_;
-  int lock_ = -1;
+  RunLock lock_;
 };
 
 // "'roads.shp' cannot make room for new data: No space left on device."
 [[noreturn]] void refuseForRoom(const std::filesystem::path& path, const std::error_code& error);
-
-// The same file under another name, or a copy where there are no links. Never over a file that is there. A
-// link leads where it has led.
-void putTwice(const std::filesystem::path& from, const std::filesystem::path& to);
-// Whether one of the two was made of the other so.
-bool areTwins(const std::filesystem::path& one, const std::filesystem::path& other);
 
 }  // namespace qiro

@@ -22,11 +22,10 @@ bool isSame(const timespec& one, const timespec& other) {
 }
 
 // Some drives give all files to root, and only an owner may set times: there they are written into the state.
-void setTimes(int state, const timespec& read, const timespec& changed) {
-  const timespec times[] = {read, changed};
-  if (::futimens(state, times) == 0) return;
-  const bool isMark = changed.tv_nsec == UTIME_OMIT;
-  static_cast<void>(::pwrite(state, times, isMark ? sizeof read : sizeof times, 0));
+// Drives in user space may know no other words for a time (UTIME_NOW, UTIME_OMIT), so both are said.
+void setTime(int state, const timespec& time) {
+  const timespec times[] = {time, time};
+  if (::futimens(state, times) != 0) static_cast<void>(::pwrite(state, times, sizeof times, 0));
 }
 void takeWrittenTimes(const fs::path& file, struct stat& state) {
   timespec times[2] = {};
@@ -34,7 +33,6 @@ void takeWrittenTimes(const fs::path& file, struct stat& state) {
   if (!opened || ::pread(opened.get(), times, sizeof times, 0) <= 0) return;
   state.st_atim = times[0], state.st_mtim = times[1];
 }
-void setTime(int state, const timespec& time) { setTimes(state, {0, UTIME_NOW}, time); }
 
 // Its writer has died between the mark and the next state. What others have done since came later, or brought
 // an older time along.
@@ -68,10 +66,11 @@ int LeftStates::openNew(const std::string& name) const {
   return ::open(stateOf(name).c_str(), O_WRONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
 }
 
-void LeftStates::note(const fs::path& file) const {
+void LeftStates::note(const fs::path& file) const { noteAs(file.filename().string(), file); }
+
+void LeftStates::noteAs(const std::string& name, const fs::path& file) const {
   struct stat status = {};
   if (!isPlainFile(file, status)) return;
-  const std::string name = file.filename().string();
   const Opened state(openNew(name));
   if (!state) return;
   static_cast<void>(::link(file.c_str(), linkOf(name).c_str()));  // where there are none the time must do
@@ -109,7 +108,13 @@ void LeftStates::create(const fs::path& file) const {
 int LeftStates::open(const fs::path& file) const {
   return ::open(stateOf(file.filename().string()).c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC);
 }
-void LeftStates::markWriting(int state) { setTimes(state, kBeingWritten, {0, UTIME_OMIT}); }
+void LeftStates::markWriting(int state) {
+  struct stat status = {};
+  const bool isKnown = ::fstat(state, &status) == 0;
+  const timespec times[] = {kBeingWritten, status.st_mtim};
+  if (!isKnown || ::futimens(state, times) != 0)
+    static_cast<void>(::pwrite(state, &kBeingWritten, sizeof kBeingWritten, 0));
+}
 void LeftStates::put(int state, int file) {
   struct stat status = {};
   if (::fstat(file, &status) == 0) setTime(state, status.st_mtim);

@@ -19,6 +19,7 @@ class LeftStates {
   static bool areOf(const std::filesystem::path& file, const std::filesystem::path& main);
 
   void note(const std::filesystem::path& file) const;  // under its own name; folders are not noted
+  void noteAs(const std::string& name, const std::filesystem::path& file) const;  // one that is to get it
   std::vector<std::string> names() const;
   // Whether the file is the one that was noted under its name, and nobody has changed it since.
   bool hold(const std::filesystem::path& file) const;

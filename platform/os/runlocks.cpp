@@ -1,12 +1,16 @@
 #include "platform/os/runlocks.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <map>
+#include <mutex>
+#include <string>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -18,92 +22,204 @@ namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
+using unfinished::Unreadable;
 
 constexpr const char* kFile = "locks";
+constexpr off_t kTurn = 0;
 
-int openFile(const fs::path& hidden, int how) {
-  return ::open((hidden / kFile).c_str(), how | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
-}
-// None where the folder has gone, or nothing can be changed in it. Who took any other error for that would take a
-// run for dead that lives.
-int openKnown(const fs::path& hidden, int how) {
-  const int file = openFile(hidden, how);
-  if (file < 0 && errno != ENOENT && errno != EROFS) throw unfinished::Unreadable(hidden / kFile, errno);
-  return file;
-}
-
-// False only when another one has it.
-bool lock(int file, off_t byte, off_t length) {
-  struct flock range {};
-  range.l_type = F_WRLCK;
-  range.l_whence = SEEK_SET;
-  range.l_start = byte;
-  range.l_len = length;
-  int result = 0;
-  while ((result = ::fcntl(file, F_OFD_SETLK, &range)) != 0 && errno == EINTR) {
-  }
-  return result == 0 || (errno != EAGAIN && errno != EACCES);
-}
-
-bool isStillThere(int file, const fs::path& hidden) {
-  struct stat opened = {}, named = {};
-  return ::fstat(file, &opened) == 0 && ::lstat((hidden / kFile).c_str(), &named) == 0 &&
-         opened.st_ino == named.st_ino;
-}
-
-}  // namespace
-
-off_t RunLock::byteOf(std::string_view folder) {
+// By the letters that make its name unique. Other machines must find the same one.
+off_t byteOf(const fs::path& folder) {
   constexpr std::size_t kLetters = 6;
+  const std::string name = folder.filename().string();
   off_t byte = 1;
-  for (const char letter : folder.substr(folder.size() - std::min(folder.size(), kLetters)))
+  for (const char letter : name.substr(name.size() - std::min(name.size(), kLetters)))
     byte = byte * 256 + static_cast<unsigned char>(letter);
   return byte;
 }
 
-// Servers keep the locks of a machine that has gone for a while, or until it comes again.
-std::optional<RunLock> RunLock::take(const fs::path& hidden, off_t byte, Patience patience) {
+int openFolder(const fs::path& folder) {
+  return ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+}
+int openFile(const fs::path& holder, int how) {
+  return ::open((holder / kFile).c_str(), how | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
+}
+
+int lockFolder(int folder, int how) {
+  while (::flock(folder, how) != 0)
+    if (errno != EINTR) return errno;
+  return 0;
+}
+
+struct flock rangeOf(off_t first, off_t count) {
+  struct flock range {};
+  range.l_type = F_WRLCK;
+  range.l_whence = SEEK_SET;
+  range.l_start = first;
+  range.l_len = count;
+  return range;
+}
+
+bool saysThereAreNoLocks(int error) {
+  return error == ENOLCK || error == ENOSYS || error == EOPNOTSUPP || error == EINVAL;
+}
+
+// EAGAIN where somebody else has one of them.
+int lockBytes(int file, off_t first, off_t count, short kind = F_WRLCK) {
+  struct flock range = rangeOf(first, count);
+  range.l_type = kind;
+  while (::fcntl(file, F_OFD_SETLK, &range) != 0) {
+    if (saysThereAreNoLocks(errno)) return 0;
+    if (errno != EINTR) return errno == EACCES ? EAGAIN : errno;
+  }
+  return 0;
+}
+
+// Who tidies the file up locks all bytes for a moment, and that tells nothing of a run.
+bool isByteTaken(int file, off_t byte, const fs::path& holder) {
+  struct flock found = rangeOf(byte, 1);
+  if (::fcntl(file, F_OFD_GETLK, &found) == 0) return found.l_type != F_UNLCK && found.l_len != 0;
+  if (!saysThereAreNoLocks(errno)) throw Unreadable(holder / kFile, errno);
+  return false;
+}
+
+bool isStillThere(int file, const fs::path& holder) {
+  struct stat opened = {}, named = {};
+  return ::fstat(file, &opened) == 0 && ::lstat((holder / kFile).c_str(), &named) == 0 &&
+         opened.st_ino == named.st_ino;
+}
+
+[[noreturn]] void refuseUnlocked(const fs::path& place, int error) {
+  throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(place.string()) +
+                                    L"' cannot make room for new data: its disk cannot lock files (" +
+                                    errorText(static_cast<std::uint32_t>(error)) +
+                                    L"). Write to another disk, or mount this one with locks."};
+}
+
+}  // namespace
+
+// A process has the file of a holder open once: some drives forget all its locks there as soon as it closes one.
+class RunLock::File {
+ public:
+  explicit File(int file) : file_(file) {}
+  int get() const { return file_.get(); }
+
+  // That which is open; null for none.
+  static std::shared_ptr<File> openIn(const fs::path& holder) {
+    const std::lock_guard lock(all().mutex);
+    const auto known = all().files.find(holder);
+    return known == all().files.end() ? nullptr : known->second.lock();
+  }
+  // With the reason in errno when it is null.
+  static std::shared_ptr<File> in(const fs::path& holder) {
+    const std::lock_guard lock(all().mutex);
+    std::erase_if(all().files, [](const auto& known) { return known.second.expired(); });
+    std::weak_ptr<File>& known = all().files[holder];
+    if (auto file = known.lock(); file && isStillThere(file->get(), holder)) return file;
+    const int opened = openFile(holder, O_RDWR | O_CREAT);
+    if (opened < 0) return nullptr;
+    const auto file = std::make_shared<File>(opened);
+    known = file;
+    return file;
+  }
+
+ private:
+  struct Files {
+    std::mutex mutex;
+    std::map<fs::path, std::weak_ptr<File>> files;
+  };
+  static Files& all() {
+    static auto& only = *new Files;
+    return only;
+  }
+  const Opened file_;
+};
+
+// Whoever gets the byte finds the file gone where its last user has taken it along. Nobody waits in the system: servers
+// keep the locks of a machine that has gone for a while, some until it comes again.
+bool RunLock::takeByte(Patience patience) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
   while (true) {
-    RunLock taken(openKnown(hidden, O_RDWR | O_CREAT));
-    if (taken.file_ < 0) return taken;
-    while (!lock(taken.file_, byte, 1)) {
-      if (patience == now) return {};
-      if (std::chrono::steady_clock::now() > end)
-        throw Failure{HRESULT_FROM_WIN32(33), L"'" + fromUtf8(hidden.parent_path().string()) +
-                                                  L"' is just being changed by another program."};
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    if (!isStillThere(taken.file_, hidden)) continue;
-    taken.hidden_ = hidden;
-    return taken;
+    const auto file = File::in(holder_);
+    const bool isNowhere = !file && (errno == ENOENT || errno == EROFS);
+    const bool hasNoRoom = !file && (errno == ENOSPC || errno == EDQUOT);
+    if (isNowhere || (hasNoRoom && patience == now)) return false;
+    const int error = file ? lockBytes(file->get(), byte_, 1) : errno;
+    if (error != 0 && error != EAGAIN) throw Unreadable(holder_ / kFile, error);
+    if (error == 0 && isStillThere(file->get(), holder_)) return file_ = file, true;
+    if (error != 0 && patience == now && isByteTaken(file->get(), byte_, holder_)) return false;
+    if (std::chrono::steady_clock::now() > end)
+      throw Failure{HRESULT_FROM_WIN32(33), L"'" + fromUtf8(holder_.parent_path().string()) +
+                                                L"' is just being changed by another program."};
+    if (error != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }
 
-bool RunLock::isTaken(const fs::path& hidden, off_t byte) {
-  const Opened file(openKnown(hidden, O_RDONLY));
-  struct flock found {};
-  found.l_type = F_WRLCK;
-  found.l_start = byte;
-  found.l_len = 1;
-  return file && ::fcntl(file.get(), F_OFD_GETLK, &found) == 0 && found.l_type != F_UNLCK;
+RunLock RunLock::take(const fs::path& folder, const fs::path& holder, off_t byte, Patience patience) {
+  RunLock taken;
+  taken.folder_ = openFolder(folder);
+  if (taken.folder_ < 0 && errno != ENOENT) throw Unreadable(folder, errno);
+  if (taken.folder_ < 0) return {};
+  if (const int error = lockFolder(taken.folder_, patience == now ? LOCK_EX | LOCK_NB : LOCK_EX)) {
+    if (patience == now) return {};
+    refuseUnlocked(holder.parent_path(), error);
+  }
+  taken.holder_ = holder, taken.byte_ = byte;
+  return taken.takeByte(patience) ? std::move(taken) : RunLock();
 }
 
-void RunLock::removeFile(const fs::path& hidden) {
-  {
-    const Opened file(openFile(hidden, O_RDWR));
-    if (file && !lock(file.get(), 0, 0)) return;
-    if (file && isStillThere(file.get(), hidden)) ::unlink((hidden / kFile).c_str());
-  }
-  ::rmdir(hidden.c_str());
+RunLock RunLock::ofRun(const fs::path& folder, Patience patience) {
+  return take(folder, folder.parent_path(), byteOf(folder), patience);
+}
+RunLock RunLock::ofTurn(const fs::path& holder) { return take(holder, holder, kTurn, waiting); }
+
+bool RunLock::isTaken(const fs::path& folder) {
+  const Opened opened(openFolder(folder));
+  if (!opened && errno != ENOENT) throw Unreadable(folder, errno);
+  if (!opened) return false;
+  if (lockFolder(opened.get(), LOCK_SH | LOCK_NB) != 0) return true;
+  const fs::path holder = folder.parent_path();
+  if (const auto known = File::openIn(holder)) return isByteTaken(known->get(), byteOf(folder), holder);
+  const Opened file(openFile(holder, O_RDONLY));
+  if (!file && errno != ENOENT) throw Unreadable(holder / kFile, errno);
+  return file && isByteTaken(file.get(), byteOf(folder), holder);
+}
+
+RunLock& RunLock::operator=(RunLock&& other) noexcept {
+  std::swap(folder_, other.folder_), std::swap(file_, other.file_);
+  std::swap(byte_, other.byte_), std::swap(holder_, other.holder_);
+  return *this;
+}
+
+void RunLock::release() noexcept {
+  const bool wasHeld = file_ != nullptr;
+  if (wasHeld) lockBytes(file_->get(), byte_, 1, F_UNLCK);
+  file_.reset();
+  if (folder_ >= 0) ::close(std::exchange(folder_, -1));
+  if (wasHeld) removeEmpty(holder_);
 }
 
 bool RunLock::isFile(const fs::path& entry) { return entry.filename() == kFile; }
 
-RunLock::~RunLock() {
-  if (file_ < 0) return;
-  ::close(file_);
-  if (!hidden_.empty()) removeFile(hidden_);
+namespace {
+
+bool hasRuns(const fs::path& holder) noexcept {
+  std::error_code error;
+  for (fs::directory_iterator entry(holder, error), end; !error && entry != end; entry.increment(error))
+    if (!RunLock::isFile(entry->path())) return true;
+  return false;
+}
+
+}  // namespace
+
+// The file is closed before its folder goes: some drives keep what is deleted and open under another name there.
+// Whoever begins a run makes its folder first, so it is looked for again with the locks in hand.
+void RunLock::removeEmpty(const fs::path& holder) noexcept {
+  if (hasRuns(holder) || File::openIn(holder)) return;  // or it is for the turn of another thread
+  if (const Opened file(openFile(holder, O_RDWR)); file) {
+    if (lockBytes(file.get(), 0, 0) != 0 || hasRuns(holder)) return;
+    if (isStillThere(file.get(), holder)) ::unlink((holder / kFile).c_str());
+  }
+  ::rmdir(holder.c_str());
 }
 
 }  // namespace qiro

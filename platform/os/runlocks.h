@@ -1,17 +1,17 @@
-// Which runs live that work in hidden folders, told by locks on the bytes of one file beside them. Network drives
-// share such locks between machines; those on folders stay within one.
+// Tells which runs live that work in hidden folders, and who has the turn there:
 //
-//   if (const auto lock = RunLock::take(hidden, RunLock::byteOf("12-Xa81bc"), RunLock::now)) …
+//   if (const RunLock lock = RunLock::ofRun(folder, RunLock::now)) …     // it was a dead run's
 //
-// Disks without locks answer that nobody else is there. The file is anybody's to make, and its last user takes it
-// along: whoever has waited for it looks whether it is still the one.
+// Each is two locks. The one on the folder serves disks that know no others. Network drives keep that within each
+// machine, and share the other one: on a byte of the file "locks" beside the folder.
+// What cannot be locked for another reason than that somebody has it, or that the drive knows no locks on bytes, is
+// thrown: nothing may be tidied up there.
 #pragma once
 
 #include <sys/types.h>
 
 #include <filesystem>
-#include <optional>
-#include <string_view>
+#include <memory>
 #include <utility>
 
 namespace qiro {
@@ -19,24 +19,35 @@ namespace qiro {
 class RunLock {
  public:
   enum Patience { now, waiting };
-  static constexpr off_t kTurn = 0;
-  static off_t byteOf(std::string_view folder);  // by the six letters that make its name unique
 
-  static std::optional<RunLock> take(const std::filesystem::path& hidden, off_t byte, Patience patience);
-  static bool isTaken(const std::filesystem::path& hidden, off_t byte);
-  // Where nobody is left. The folder goes with it when it is empty.
-  static void removeFile(const std::filesystem::path& hidden);
+  RunLock() = default;
+  // Nobody's where the folder has gone or, for who does not wait, somebody else has the lock.
+  static RunLock ofRun(const std::filesystem::path& folder, Patience patience);
+  static RunLock ofTurn(const std::filesystem::path& holder);  // waits
+  static bool isTaken(const std::filesystem::path& folder);    // a run's, by whoever has it
+
+  RunLock(RunLock&& other) noexcept { *this = std::move(other); }
+  RunLock& operator=(RunLock&& other) noexcept;
+  ~RunLock() { release(); }
+  void release() noexcept;  // takes the holder along if nobody else is left there
+
+  explicit operator bool() const { return folder_ >= 0; }
+
+  // The file with the locks. Nobody tidies it up but the last who lets go.
   static bool isFile(const std::filesystem::path& entry);
-
-  RunLock(RunLock&& other) noexcept
-      : file_(std::exchange(other.file_, -1)), hidden_(std::move(other.hidden_)) {}
-  ~RunLock();  // takes the file along if it was the last
-  RunLock& operator=(const RunLock&) = delete;
+  static void removeEmpty(const std::filesystem::path& holder) noexcept;
 
  private:
-  explicit RunLock(int file) : file_(file) {}
-  int file_;
-  std::filesystem::path hidden_;  // once it is locked
+  static RunLock take(const std::filesystem::path& folder, const std::filesystem::path& holder, off_t byte,
+                      Patience patience);
+  bool takeByte(Patience patience);
+
+  class File;
+
+  int folder_ = -1;
+  std::shared_ptr<File> file_;
+  off_t byte_ = 0;
+  std::filesystem::path holder_;
 };
 
 }  // namespace qiro

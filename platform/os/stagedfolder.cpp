@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 fs::path readyFolder(const std::wstring& folder) {
   const fs::path place = toSystemPath(folder);
-  DraftFiles::endAbandoned(place);
+  DraftFiles::endAbandoned(place, Tidying::ofAll);
   return place;
 }
 

@@ -162,7 +162,7 @@ class UnpackedFiles {
 
   // What a dead program has left there comes back first.
   void takePlaces(const fs::path& from, const fs::path& folder) {
-    AsideFiles::endAbandoned(folder, [](const AsideFiles::Names&) { return true; });
+    AsideFiles::endAbandoned(folder, Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
     AsideFiles::Names names;
     for (const fs::path& entry : unfinished::entriesOf(from)) {
       const fs::path place = folder / entry.filename();

@@ -159,11 +159,11 @@ class GeodatabaseRasters final : public RasterStore {
     return std::wstring(newName);
   }
 
-  void endAbandoned() override {
+  void endAbandoned(Tidying tidying) override {
     const auto folder = toSystemPath(workspace_.store().path());
     if (FolderReading::isGoingOn(folder)) return;
     std::vector<std::wstring> begun;
-    BegunFiles::abandoned(folder, [&](const std::string& name) { begun.push_back(fromUtf8(name)); });
+    BegunFiles::abandoned(folder, tidying, [&](const std::string& name) { begun.push_back(fromUtf8(name)); });
     if (begun.empty()) return;
     const std::set<std::wstring> needed = neededFiles();  // their process may have died right behind its rows
     for (const std::wstring& file : begun)

@@ -287,7 +287,7 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
     // Later the old data of a dead run would stand beside the new.
-    if (turn) Replacement::endAbandoned(workspace);
+    if (turn) Replacement::endAbandoned(workspace, Tidying::ofAll);
     std::wstring kept;
     const auto take = [&] {
       const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";

@@ -12,6 +12,7 @@
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
+#include "platform/os/twins.h"
 #include "platform/raster/rasterstore.h"
 #include "platform/text/dataformats.h"
 

@@ -6,11 +6,13 @@
 #include <mutex>
 
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/files/deadruns.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
+#include "platform/os/settledfiles.h"
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
@@ -38,13 +40,13 @@ class RasterFolder final : public RasterStore {
   explicit RasterFolder(std::wstring folder) : folder_(std::move(folder)) {}
 
   std::vector<std::wstring> names() override {
-    std::vector<std::wstring> found;
+    std::vector<std::wstring> files, found;
     std::error_code ignored;
-    for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored)) {
-      const std::wstring name = fromUtf8(entry.path().filename().string());
-      if (entry.is_regular_file(ignored) && name.front() != L'.' && isRasterFile(place(name)))
-        addRastersOf(name, found);
-    }
+    for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored))
+      if (entry.is_regular_file(ignored)) files.push_back(fromUtf8(entry.path().filename().string()));
+    const SettledFiles settled(toSystemPath(folder_));
+    for (const std::wstring& name : settled.among(std::move(files)))
+      if (name.front() != L'.' && isRasterFile(placeIn(settled, name))) addRastersOf(settled, name, found);
     std::ranges::sort(found);
     return found;
   }
@@ -52,22 +54,18 @@ class RasterFolder final : public RasterStore {
   std::vector<std::wstring> namesLike(std::wstring_view name) override {
     std::error_code missing;
     const FileNames files = fileNamesIn(toSystemPath(folder_), missing);
+    const SettledFiles settled(toSystemPath(folder_));
     std::vector<std::wstring> found;
-    for (const std::wstring& file : *files) {
-      if (equalNoCase(file, fileOfRaster(name)) && file.front() != L'.' && isRasterFile(place(file)))
-        addRastersOf(file, found);
+    for (const std::wstring& file : settled.among(*files)) {
+      if (equalNoCase(file, fileOfRaster(name)) && file.front() != L'.' &&
+          isRasterFile(placeIn(settled, file)))
+        addRastersOf(settled, file, found);
     }
     return found;
   }
 
   std::wstring pathOf(std::wstring_view name) override {
-    const std::wstring path = place(name);
-    if (name.empty() || name.find_first_of(L"/\\") != std::wstring_view::npos || !isRasterFile(path))
-      throw Failure{STG_E_FILENOTFOUND,
-                    L"There is no raster '" + std::wstring(name) + L"' in '" + folder_ + L"'."};
-    const std::wstring file = fromUtf8(toSystemPath(std::wstring(fileOfRaster(path))).string());
-    const std::wstring_view part = partOfFile(path);
-    return part.empty() ? file : file + L":" + std::wstring(part);
+    return checked(name, placeIn(SettledFiles(toSystemPath(folder_)), name));
   }
 
   std::wstring finalName(std::wstring_view name, const RasterFormat& format) override {
@@ -111,12 +109,12 @@ class RasterFolder final : public RasterStore {
 
   void remove(std::wstring_view name) override {
     refusePart(name);
-    AsideFiles::remove(toSystemPath(folder_), namesOfRaster(pathOf(name)).old);
+    AsideFiles::remove(toSystemPath(folder_), namesOfRaster(ownPathOf(name)).old);
   }
 
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
     refusePart(name);
-    const std::wstring path = pathOf(name);
+    const std::wstring path = ownPathOf(name);
     AsideFiles::Names names = namesOfRaster(path);
     names.mayCome = filesOf(fs::path(toUtf8(path)).filename().string());
     return std::make_unique<AsideRaster>(toSystemPath(folder_), std::move(names));
@@ -127,7 +125,7 @@ class RasterFolder final : public RasterStore {
 
   std::wstring rename(std::wstring_view name, std::wstring_view newName) override {
     refusePart(name);
-    const std::wstring from = pathOf(name);
+    const std::wstring from = ownPathOf(name);
     const std::wstring extension = FileSystemPath(from).GetExtension().str();
     const RasterFormat* const read = rasterFormatOfFile(from);
     const RasterFormat& format = startsLikeTiff(from) || !read ? *rasterFormat(L"GRID") : *read;
@@ -147,11 +145,12 @@ class RasterFolder final : public RasterStore {
     return files;
   }
 
-  void addRastersOf(const std::wstring& file, std::vector<std::wstring>& names) const {
+  static void addRastersOf(const SettledFiles& settled, const std::wstring& file,
+                           std::vector<std::wstring>& names) {
     std::vector<std::wstring> parts;
     if (const RasterFormat* const format = rasterFormatOfFile(file); format && format->holdsSeveral()) {
       const KeptError quiet;  // a damaged one is there all the same
-      answer([&] { parts = raster::engine().rastersIn(place(file)); });
+      answer([&] { parts = raster::engine().rastersIn(placeIn(settled, file)); });
     }
     for (const std::wstring& part : parts) names.push_back(file + L":" + part);
     if (parts.empty()) names.push_back(file);
@@ -163,6 +162,23 @@ class RasterFolder final : public RasterStore {
   }
 
   std::wstring place(std::wstring_view name) const { return folder_ + L"/" + std::wstring(name); }
+  // Where who only reads finds it.
+  static std::wstring placeIn(const SettledFiles& files, std::wstring_view name) {
+    return fromUtf8(files.folderOf(toUtf8(fileOfRaster(name))).string()) + L"/" + std::wstring(name);
+  }
+  std::wstring checked(std::wstring_view name, const std::wstring& path) const {
+    if (name.empty() || name.find_first_of(L"/\\") != std::wstring_view::npos || !isRasterFile(path))
+      throw Failure{STG_E_FILENOTFOUND,
+                    L"There is no raster '" + std::wstring(name) + L"' in '" + folder_ + L"'."};
+    const std::wstring file = fromUtf8(toSystemPath(std::wstring(fileOfRaster(path))).string());
+    const std::wstring_view part = partOfFile(path);
+    return part.empty() ? file : file + L":" + std::wstring(part);
+  }
+  // The same for who is about to change it: what a dead run has aside comes back first.
+  std::wstring ownPathOf(std::wstring_view name) const {
+    store::endDeadRuns(toSystemPath(folder_), Tidying::ofAll);
+    return checked(name, place(name));
+  }
 
   static std::wstring fileName(std::wstring_view name, const RasterFormat& format) {
     FileSystemPath full{name};

@@ -79,7 +79,7 @@ class RasterPart final : public WorkspacePart,
     return tables ? tables->flawForRasters() : std::wstring();
   }
   void compact() override { store_->compact(); }
-  void endAbandoned() override { store_->endAbandoned(); }
+  void endAbandoned(Tidying tidying) override { store_->endAbandoned(tidying); }
   std::unique_ptr<TablePart> partOf(TableObject& table) override {
     return hasCatalogs_ ? partOfRasterField(table) : nullptr;
   }

@@ -69,7 +69,7 @@ class RasterStore {
   }  // of a folder
   virtual std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view) { return nullptr; }
   virtual void compact() {}
-  virtual void endAbandoned() {}  // removes what dead processes have begun
+  virtual void endAbandoned(Tidying) {}  // removes what dead processes have begun
   virtual void transactionBegan() {}
   virtual void transactionEnded(bool) {}  // whether it is kept
 };

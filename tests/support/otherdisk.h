@@ -36,6 +36,18 @@ class MountedFolder {
   bool isMounted_ = false;
 };
 
+// The same folder on two machines. One process uses each side: the drives here know nobody smaller.
+class SharedFolder {
+ public:
+  explicit operator bool() const { return one_.isMounted() && other_.isMounted(); }
+  std::filesystem::path here() const { return folder_.path() / "here"; }
+  std::filesystem::path there() const { return folder_.path() / "there"; }
+
+ private:
+  const TemporaryFolder folder_, data_;
+  const MountedFolder one_{data_.path(), here()}, other_{data_.path(), there()};
+};
+
 // All files there have one owner and everybody may write them, as on disks of Windows.
 //
 //   const DiskWithoutOwners disk;

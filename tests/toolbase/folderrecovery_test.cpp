@@ -10,6 +10,7 @@
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/killedchild.h"
 #include "tests/support/rasters.h"
+#include "tests/support/sizeddata.h"
 
 namespace qiro::test {
 namespace {
@@ -41,50 +42,11 @@ class FolderRecovery : public RasterFolderTest, public ::testing::WithParamInter
   Place place() const {
     return Place::at(folder.file(widened(GetParam().file)).c_str(), L"", GetParam().kind);
   }
-  void write(const Place& place, int size) const {
-    const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
-    const auto target = query<IFeatureWorkspace>(place.workspace());
-    ComPtr<ITable> table;
-    if (GetParam().kind == DataKind::raster) {
-      ComPtr<IRasterDataset> saved;
-      EXPECT_OK(query<IRasterSaveAs>(relief({.columns = size}).get())
-                    ->SaveAs(place.name(), place.workspace().get(), L"TIFF", nullptr, saved.out()));
-      return;
-    }
-    if (GetParam().kind == DataKind::features) {
-      const auto withShapes =
-          makeFields({shapeField(qiroGeometryPoint), makeField(L"NUM", qiroFieldTypeInteger)});
-      ComPtr<IFeatureClass> made;
-      ASSERT_OK(target->CreateFeatureClass(place.name(), withShapes.get(), nullptr, nullptr, qiroFTSimple,
-                                           L"Shape", L"", made.out()));
-      table = query<ITable>(made);
-    } else {
-      ASSERT_OK(target->CreateTable(place.name(), fields.get(), nullptr, nullptr, L"", table.out()));
-    }
-    ComPtr<ICursor> cursor;
-    ComPtr<IRowBuffer> row;
-    ASSERT_OK(table->CreateRowBuffer(row.out()));
-    ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
-    for (int i = 0; i < size; ++i) ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
-    ASSERT_OK(cursor->Flush());
-  }
-  // As tools do it: rasters make room for themselves.
-  void replace(int size) const {
-    if (GetParam().kind == DataKind::raster) return write(place(), size);
-    NewData made(place(), GetParam().kind, true);
-    write(made.draft(), size);
-    made.keep();
-  }
-  // -1 for nothing.
+  static void write(const Place& place, int size) { writeSized(place, GetParam().kind, size); }
+  void replace(int size) const { replaceSized(place(), GetParam().kind, size); }
   int sizeOf(const std::string& stem) const {
     const std::wstring file = widened(stem + fs::path(GetParam().file).extension().string());
-    const Place there = Place::at(folder.file(file).c_str(), L"");
-    if (!there.existing()) return -1;
-    const auto opened = there.open();
-    if (GetParam().kind != DataKind::raster) return count(query<ITable>(opened).get());
-    ComPtr<IRaster> raster;
-    EXPECT_OK(query<IRasterDataset>(opened)->CreateFullRaster(raster.out()));
-    return static_cast<int>(numbersOf(raster.get()).size()) / 40;
+    return test::sizeOf(Place::at(folder.file(file).c_str(), L""));
   }
 
   // The moments at which a run can end.
@@ -193,7 +155,7 @@ TEST_P(FolderRecovery, LeavesNothingToWhoIsAlreadyThere) {
   ReplacedOutputs run(true);
   replace(4);
   EXPECT_OK(run.finish(S_OK, nullptr));
-  Replacement::endAbandoned(held.get());
+  Replacement::endAbandoned(held.get(), Tidying::ofAll);
   EXPECT_EQ(sizeOf("roads"), 4);
   EXPECT_EQ(sizeOf("roads_replaced"), -1);
 }

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/files/deadruns.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/files/texttable.h"
@@ -21,7 +22,9 @@
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/settledfiles.h"
 #include "platform/os/sharedfiles.h"
+#include "platform/os/twins.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
@@ -61,6 +64,9 @@ class FolderStore : public store::WorkspaceStore {
     for (const std::wstring& ending : endings())
       if (auto known = findExactly(entry(std::wstring(name) + ending))) return *known;
     refuseUnreadable(whyUnreadable(folder()));
+    refuseMissing(name);
+  }
+  [[noreturn]] void refuseMissing(std::wstring_view name) const {
     throw Failure{STG_E_FILENOTFOUND,
                   L"There is no dataset '" + std::wstring(name) + L"' in '" + path_ + L"'."};
   }
@@ -176,12 +182,14 @@ class ShapefileFolder final : public FolderStore {
 
   // Documents lie beside the data, as other programs write them.
   std::wstring metadata(std::wstring_view name) override {
+    if (const auto before = beforeOthers(name)) return before->metadata(name);
     std::string bytes;
     const DatasetInfo dataset = find(name);
     const std::wstring data = file(dataset.name);
     return readOwnFile(data, documentOf(dataset), bytes) ? fromUtf8(withoutMark(bytes)) : std::wstring();
   }
   void putMetadata(std::wstring_view name, std::wstring_view xml) override {
+    store::endDeadRuns(folder(), Tidying::ofAll);
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring document = documentOf(dataset);
@@ -193,15 +201,15 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::vector<DatasetInfo> datasets() override {
-    const FileNames names = fileNames();
+    const std::vector<std::wstring> names = SettledFiles(folder()).among(*fileNames());
     std::set<std::wstring, std::less<>> withShapes;  // the bases of shapefiles
-    for (const std::wstring& name : *names)
+    for (const std::wstring& name : names)
       if (endsWith(name, L".shp")) withShapes.insert(name.substr(0, name.size() - 4));
     std::vector<DatasetInfo> found;
-    for (const std::wstring& name : *names) {
+    for (const std::wstring& name : names) {
       const bool shapes = endsWith(name, L".shp");
       if (!shapes && !endsWith(name, L".dbf")) continue;
-      if (const auto raster = rasterOf(name); !raster.empty() && std::ranges::binary_search(*names, raster))
+      if (const auto raster = rasterOf(name); !raster.empty() && std::ranges::binary_search(names, raster))
         continue;
       if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
       found.push_back({name, shapes ? qiroDTFeatureClass : qiroDTTable, L""});
@@ -209,6 +217,7 @@ class ShapefileFolder final : public FolderStore {
     return found;
   }
   void describe(DatasetInfo& dataset) override {
+    if (const auto before = beforeOthers(dataset.name)) return before->describe(dataset);
     dataset.shapeField = L"Shape";
     const auto old = store::isThere(file(dataset.name)) ? nullptr : asideOfOthers(dataset.name);
     const std::wstring shapes = old ? old->file(dataset.name) : file(dataset.name);
@@ -216,6 +225,7 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::vector<DatasetInfo> datasetsNamed(std::wstring_view name) override {
+    if (const auto before = beforeOthers(name)) return before->FolderStore::datasetsNamed(name);
     std::vector<DatasetInfo> found = FolderStore::datasetsNamed(name);
     if (!found.empty()) return found;
     if (const auto old = asideOfOthers(name)) found = old->FolderStore::datasetsNamed(name);
@@ -223,6 +233,12 @@ class ShapefileFolder final : public FolderStore {
   }
   // While others put new files in the place of old ones, readers get the one or the other.
   std::shared_ptr<TableStore> openTable(std::wstring_view name) override {
+    if (const auto before = beforeOthers(name)) {
+      const auto table = before->openOld(name);
+      if (!table) refuseMissing(name);
+      table->letWait([folder = folder(), place = file(name)] { refuseWaiting(folder, place); });
+      return table;
+    }
     constexpr int kAttempts = 10;
     for (int attempt = 1;; ++attempt) {
       try {
@@ -321,13 +337,31 @@ class ShapefileFolder final : public FolderStore {
   }
 
  private:
+  // The folder where a dataset lies, or has lain, as long as a run of another machine has not decided about it; null
+  // where none has begun.
+  std::unique_ptr<ShapefileFolder> beforeOthers(std::wstring_view name) const {
+    const SettledFiles files(folder());
+    const std::string table = fileNameOf(base(name) + L".dbf");
+    return files.isAside(table)
+               ? std::make_unique<ShapefileFolder>(fromUtf8(files.folderOf(table).string()), factory())
+               : nullptr;
+  }
+  // Who changes it brings it back when the run is dead. But he has it open where it was aside.
+  [[noreturn]] static void refuseWaiting(const std::filesystem::path& folder, const std::wstring& place) {
+    store::endDeadRuns(folder, Tidying::ofAll);
+    const bool isBack = !SettledFiles(folder).isAside(fileNameOf(baseOf(place) + L".dbf"));
+    throw Failure{E_ACCESSDENIED,
+                  L"'" + place +
+                      (isBack ? L"' has just come back from a run that had ended. Open it again."
+                              : L"' is just being replaced by another program.")};
+  }
   // The folder where the old files wait that another process is replacing; null for none.
   std::unique_ptr<ShapefileFolder> asideOfOthers(std::wstring_view name) const {
     const auto place = AsideFiles::placeOfOthers(folder(), fileNameOf(base(name) + L".dbf"));
     return place.empty() ? nullptr : std::make_unique<ShapefileFolder>(fromUtf8(place.string()), factory());
   }
   // Null when they have gone meanwhile.
-  std::shared_ptr<TableStore> openOld(std::wstring_view name) {
+  std::shared_ptr<ShapefileTable> openOld(std::wstring_view name) {
     try {
       const DatasetInfo dataset = find(name);
       return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
@@ -446,9 +480,10 @@ class ShapefileFolder final : public FolderStore {
     constexpr std::string_view mark = "\xEF\xBB\xBF";
     return text.substr(text.starts_with(mark) ? mark.size() : 0);
   }
-  std::wstring base(std::wstring_view name) const {
-    const bool named = endsWith(name, L".shp") || endsWith(name, L".dbf");
-    return file(named ? name.substr(0, name.size() - 4) : name);
+  std::wstring base(std::wstring_view name) const { return baseOf(file(name)); }
+  static std::wstring baseOf(const std::wstring& path) {
+    const bool isNamed = endsWith(path, L".shp") || endsWith(path, L".dbf");
+    return isNamed ? path.substr(0, path.size() - 4) : path;
   }
   // Where the rows lie. A dataset may be a link, which stays one when they change.
   static std::wstring baseOfData(const std::wstring& base) {
@@ -470,6 +505,7 @@ class ShapefileFolder final : public FolderStore {
   }
   // Another process may give the old files their names back, in place of whatever is there.
   void waitForOthers(const std::wstring& place) const {
+    store::endDeadRuns(folder(), Tidying::ofAll);
     AsideFiles::waitForOthers(folder(), fileNameOf(place + L".dbf"));
   }
   // `own`: where letter case tells no files apart, a dataset that gets other letters finds itself there.

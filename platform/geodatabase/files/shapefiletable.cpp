@@ -329,6 +329,7 @@ class ShapefileTable::Changing {
 
 void ShapefileTable::startChanging() {
   if (changing_) return;
+  if (refuseChange_) refuseChange_();
   if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
   if (!hasOwnRows()) refuseReplaced(parts_.info->name);

@@ -5,6 +5,7 @@
 // Threads may share a table: readers have windows of their own, changes wait for each other.
 #pragma once
 
+#include <functional>
 #include <mutex>
 
 #include "platform/geodatabase/files/rowboxes.h"
@@ -39,6 +40,8 @@ class ShapefileTable final : public TableStore,
     if (!removed_) lock_.share();
   }
   void removed() { removed_ = true; }
+  // Its files wait aside for a run of another machine. `refuse` is called before the first change, and throws.
+  void letWait(std::function<void()> refuse) { refuseChange_ = std::move(refuse); }
   // The same for as long as a caller wants it, who changes fields or rows meanwhile.
   void lockSchema(bool exclusive);
   void renamed(const std::wstring& base, const std::wstring& name);
@@ -115,6 +118,7 @@ class ShapefileTable final : public TableStore,
   std::uint64_t mark_ = 0;  // that the file has, or gets when somebody changes it
   bool isMarked_ = false;
   bool changing_ = false;
+  std::function<void()> refuseChange_;
   std::uint64_t rowsOfOthers_ = 0;
   std::uint32_t flushed_ = 0;              // the rows when the changing began
   std::vector<ShapefileWriter*> writers_;  // they hear of rows that are gone

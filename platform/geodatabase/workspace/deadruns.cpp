@@ -4,12 +4,11 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/files/deadruns.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/os/files.h"
-#include "platform/os/unfinished.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
@@ -49,26 +48,16 @@ void visitAbandoned(store::WorkspaceStore& store, Visit visit) {
     if (!ClaimedPlaces::all().isTaken(store, row.name)) answer([&] { visit(row); });
 }
 
-void endAbandonedInDatabase(WorkspaceObject& workspace) {
+void endAbandonedInDatabase(WorkspaceObject& workspace, Tidying tidying) {
   store::WorkspaceStore& store = workspace.store();
   if (!store.canWrite() || store.depth() > 0) return;  // it must not be undone with somebody's transaction
-  workspace.endAbandonedParts();
+  workspace.endAbandonedParts(tidying);
   visitAbandoned(store, [&](const AsideRow& row) {
     // Processes that helped it go on writing to what it has made.
     const std::wstring& made = row.isDraft ? row.hidden : row.name;
     const bool isThere = row.isDraft ? store.isNameTaken(made) : !workspace.datasetsNamed(made).empty();
     if (isThere && !store.locks(made).empty()) return;
     endAbandoned(workspace, row);
-  });
-}
-
-void endAbandonedInFolder(const std::filesystem::path& folder) {
-  AsideFiles::endAbandoned(folder, [&](const AsideFiles::Names& names) {
-    const auto isFree = [&](const std::string& file) {
-      const std::wstring path = fromUtf8((folder / file).string());
-      return !file.ends_with(".dbf") || !FileExists(path) || store::TableLock(path).takeAlone();
-    };
-    return std::ranges::all_of(names.mayCome, isFree);
   });
 }
 
@@ -103,7 +92,7 @@ void Replacement::keepAbandoned(const Place& place) {
   });
 }
 
-void Replacement::endAbandoned(IWorkspace* workspace) {
+void Replacement::endAbandoned(IWorkspace* workspace, Tidying tidying) {
   thread_local bool ending = false;  // what follows opens the workspace again
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
   if (ending || !own) return;
@@ -113,15 +102,10 @@ void Replacement::endAbandoned(IWorkspace* workspace) {
     ~Ending() { ending = false; }
   } guard;
   answer([&] {
-    if (own->store().hasTransactions()) endAbandonedInDatabase(*own);
+    if (own->store().hasTransactions()) endAbandonedInDatabase(*own, tidying);
   });
   if (own->store().isDatabase()) return;
-  try {
-    endAbandonedInFolder(toSystemPath(own->store().path()));
-  } catch (const unfinished::Unreadable&) {
-    throw;         // half of something may lie there
-  } catch (...) {  // what cannot come back now waits for the next one
-  }
+  store::endDeadRuns(toSystemPath(own->store().path()), tidying);
 }
 
 }  // namespace qiro

@@ -183,7 +183,7 @@ class NewData::InFolder final : public Way {
  private:
   // What a dead run has left there comes back first: later it would stand beside the new data.
   static ComPtr<IDataset> askForRoom(const Wish& wish) {
-    Replacement::endAbandoned(wish.place.workspace().get());
+    Replacement::endAbandoned(wish.place.workspace().get(), Tidying::ofAll);
     return wish.askForRoom();
   }
   std::vector<std::string> newFiles() const {

@@ -69,7 +69,7 @@ ComPtr<ITable> WorkspaceObject::createTable(const wchar_t* name, IFields* fields
     }
   }
   refuseOtherCase(info.name);
-  Replacement::endAbandoned(this);  // what is to come back needs its name
+  Replacement::endAbandoned(this, Tidying::ofAll);  // what is to come back needs its name
   store_->together([&] {
     store_->createTable(info);
     Replacement::tableMade(this, info.name);

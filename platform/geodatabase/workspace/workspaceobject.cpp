@@ -110,7 +110,7 @@ ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
     }
     KeptWorkspaces::keep(workspace);
   }
-  Replacement::endAbandoned(workspace.get());
+  Replacement::endAbandoned(workspace.get(), Tidying::ofThisMachine);
   return workspace;
 }
 

@@ -64,8 +64,8 @@ class WorkspaceObject final
   }
   // Of a dataset that is no table: see WorkspacePart::stateOf.
   std::string stateOfPart(std::wstring_view name) { return part_ ? part_->stateOf(name) : std::string(); }
-  void endAbandonedParts() {
-    if (part_) part_->endAbandoned();
+  void endAbandonedParts(Tidying tidying) {
+    if (part_) part_->endAbandoned(tidying);
   }
   void removeTables(std::wstring_view name, qiroDatasetType type);  // with all that belongs to their rows
   // The datasets of a type (qiroDTAny for all) at the root, or in a feature dataset.

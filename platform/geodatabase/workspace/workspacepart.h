@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "platform/geodatabase/store/rowstore.h"
+#include "platform/os/tidying.h"
 
 namespace qiro {
 
@@ -49,7 +50,7 @@ class WorkspacePart {
   virtual std::string stateOf(std::wstring_view) { return {}; }
   virtual std::wstring flaw() { return {}; }  // why no raster can be made here just now, in words for users
   virtual void compact() = 0;                 // removes what no dataset and no row needs
-  virtual void endAbandoned() {}              // removes what dead processes have begun
+  virtual void endAbandoned(Tidying) {}       // removes what dead processes have begun
   // Files that belong to the rows of a table. They go when the table has gone.
   virtual std::vector<std::wstring> filesOf(std::wstring_view) { return {}; }
   virtual void removeFiles(const std::vector<std::wstring>&) {}

@@ -36,7 +36,7 @@ Workshop::~Workshop() {
 void Workshop::bringFilesElsewhere(const std::wstring& path) {
   const fs::path temporary = toSystemPath(privateTemporaryFolder());
   try {
-    HiddenFolder::abandoned(temporary, [](HiddenFolder& left) { left.remove(); });
+    HiddenFolder::abandoned(temporary, Tidying::ofThisMachine, [](HiddenFolder& left) { left.remove(); });
     onThisMachine_.emplace(temporary);
     bringFiles(path, onThisMachine_->path());
   } catch (...) {

@@ -243,7 +243,7 @@ TEST_F(FileCopy, TidiesUpBehindTheDead) {
   EXPECT_FALSE(fs::exists(path("roads.shp")));
   EXPECT_TRUE(fs::exists(living.path()) && fs::exists(another.path()));
   const fs::path hidden = fs::path(living.path()).parent_path().parent_path();
-  EXPECT_EQ(std::distance(fs::directory_iterator(hidden), {}), 2);
+  EXPECT_EQ(std::distance(fs::directory_iterator(hidden), {}), 3) << "two folders and their locks";
 }
 
 // Others find new geodatabases that are ready, or none.

@@ -37,7 +37,7 @@ class Aside : public ::testing::Test {
     ASSERT_EQ(status, 0);
   }
   std::string content() const {
-    AsideFiles::endAbandoned(folder.path(), [](const AsideFiles::Names&) { return true; });
+    AsideFiles::endAbandoned(folder.path(), Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
     std::vector<std::string> found;
     for (const auto& entry : fs::directory_iterator(folder.path())) {
       std::string text;

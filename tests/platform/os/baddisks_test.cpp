@@ -20,8 +20,10 @@
 #include "platform/os/files.h"
 #include "platform/os/removedfolder.h"
 #include "platform/os/successor.h"
+#include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
 #include "platform/os/unzip.h"
+#include "tests/platform/os/poordrive.h"
 #include "tests/support/environment.h"
 #include "tests/support/killedchild.h"
 #include "tests/support/otherdisk.h"
@@ -68,6 +70,7 @@ extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
 extern "C" int rename(const char* from, const char* to) noexcept {
   static auto* const own = systemsOwn(&rename, "rename");
   if (renamesUntilDeath >= 0 && renamesUntilDeath-- == 0) ::_exit(1);
+  qiro::test::countChange(to);
   struct stat made = {};
   wasSaved = ::stat(from, &made) == 0 && saved.contains(made.st_ino);
   return own(from, to);
@@ -77,6 +80,10 @@ extern "C" int fsync(int file) {
   static auto* const own = systemsOwn(&fsync, "fsync");
   struct stat status = {};
   if (::fstat(file, &status) == 0) saved.insert(status.st_ino);
+  if (S_ISDIR(status.st_mode) && !qiro::test::poorDrive.savesFolders && qiro::test::isOnPoorDrive(file)) {
+    errno = EINVAL;
+    return -1;
+  }
   return own(file);
 }
 
@@ -104,7 +111,7 @@ TEST(BadDisks, OldFilesStayThatLookLikeADraftOfTheDead) {
     fs::last_write_time(made->place() / "roads.dbf", fs::last_write_time(roads));
     return made;
   });
-  DraftFiles::endAbandoned(folder.path());
+  DraftFiles::endAbandoned(folder.path(), Tidying::ofAll);
   EXPECT_EQ(textOf(roads), "old");
 }
 
@@ -117,7 +124,7 @@ TEST(BadDisks, NothingStaysOfWhoDiesWhileHeLooksWhatTheDiskKnows) {
     write(hidden / ".made-1-1", "");
     made.remove();
   }
-  HiddenFolder::abandoned(folder.path(), [](HiddenFolder&) {});
+  HiddenFolder::abandoned(folder.path(), Tidying::ofAll, [](HiddenFolder&) {});
   EXPECT_FALSE(fs::exists(hidden));
 }
 
@@ -138,14 +145,14 @@ TEST(BadDisks, FilesAreReplacedAndComeBackWhereTheDiskKnowsNoOwners) {
     return old;
   });
   EXPECT_EQ(textOf(roads), "half");
-  AsideFiles::endAbandoned(disk.path(), [](const AsideFiles::Names&) { return true; });
+  AsideFiles::endAbandoned(disk.path(), Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
   EXPECT_EQ(textOf(roads), "old");
   EXPECT_EQ(std::distance(fs::directory_iterator(disk.path()), {}), 1);
   {  // it goes while somebody has it open
     const std::ifstream reader(roads);
     AsideFiles::remove(disk.path(), {"roads.dbf"});
   }
-  AsideFiles::endAbandoned(disk.path(), [](const AsideFiles::Names&) { return true; });
+  AsideFiles::endAbandoned(disk.path(), Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
   EXPECT_TRUE(fs::is_empty(disk.path()));
 }
 
@@ -252,7 +259,7 @@ void failAtEachCall() {
   const test::TemporaryFolder folder;
   const fs::path &place = folder.path(), shapes = place / "roads.shp", rows = place / "roads.dbf";
   const auto endAbandoned = [&] {
-    AsideFiles::endAbandoned(place, [](const AsideFiles::Names&) { return true; });
+    AsideFiles::endAbandoned(place, Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
   };
   int failures = 0;
   for (bool isDone = false; !isDone; ++failures) {
@@ -307,7 +314,7 @@ TEST(BadDisks, FilesOfADatasetAreUnpackedOverOldOnesTogether) {
       ::waitpid(child, &status, 0);
     }
     for (const fs::path& each : {place, sub})
-      AsideFiles::endAbandoned(each, [](const AsideFiles::Names&) { return true; });
+      AsideFiles::endAbandoned(each, Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
     const std::string roads = textOf(place / "roads.shp"), towns = textOf(sub / "towns.dbf");
     EXPECT_EQ(textOf(place / "roads.dbf") + textOf(place / "roads.prj"),
               roads + (roads == "new" ? roads : ""));
@@ -339,7 +346,7 @@ TEST(BadDisks, LinksLeadWhereTheyHaveLedAndTheFirstDataComesBackThoughClocksGoBa
     return aside;
   });
   EXPECT_EQ(textOf(shapes), "second");
-  AsideFiles::endAbandoned(place, [](const AsideFiles::Names&) { return true; });
+  AsideFiles::endAbandoned(place, Tidying::ofAll, [](const AsideFiles::Names&) { return true; });
   EXPECT_EQ(textOf(shapes) + textOf(rows), "oldold");
   EXPECT_EQ(fs::read_symlink(shapes), "../data/c.shp");
   EXPECT_EQ(std::distance(fs::directory_iterator(place), {}), 2);

@@ -183,7 +183,7 @@ TEST_F(RightsOnServer, WhoMayMakeNoSchemaReplacesTablesAllTheSame) {
   replace([](Replacement& replacement) { EXPECT_OK(replacement.bringBack()); });
   EXPECT_EQ(columns(), "id a: all mine");
   replace([](Replacement&) {});  // as if the process had died
-  Replacement::endAbandoned(query<IWorkspace>(mine).get());
+  Replacement::endAbandoned(query<IWorkspace>(mine).get(), Tidying::ofAll);
   EXPECT_EQ(columns(), "id a: all mine");
   replace([](Replacement& replacement) { EXPECT_OK(replacement.keepNew()); });
   EXPECT_EQ(columns(), "OBJECTID b");
