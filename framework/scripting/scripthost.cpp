@@ -285,7 +285,7 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
   const HRESULT kept = qiro::answer(
       [&] { return process->putref_EnvironmentManager(settingsOfRun(environments.get()).get()); });
   RETURN_IF_FAILED(kept);
-  return ::qiro::runTool(tool.get(), parameters.get(), tracker_.get(), environments.get(), messages.get());
+  return runOnce(tool.get(), parameters.get(), tracker_.get(), environments.get(), messages.get());
 }
 
 // The process goes back whole, also after a failure: its messages say why. One that could not be read, such

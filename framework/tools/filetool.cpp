@@ -5,9 +5,11 @@
 #include "framework/tools/heldobjects.h"
 #include "framework/tools/storedform.h"
 #include "framework/tools/toolboxfile.h"
+#include "framework/utilities/meantvalue.h"
 #include "platform/carto/layer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/gp/descriptions.h"
 #include "platform/gp/storagefolder.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
@@ -172,6 +174,10 @@ HRESULT FileTool::Validate(IArray* parameters, VARIANT_BOOL updateValues, IGPEnv
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (!utilities) return E_FAIL;
   RETURN_IF_FAILED(get_ParameterInfo(own.out()));
+  const ModelVariables variables(parameters);
+  const Descriptions question;
+  const GivenValues given(parameters, updateValues ? GivenValues::Of::none : GivenValues::Of::all);
+  RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));
   return utilities->InternalValidate(own.get(), parameters, updateValues, VARIANT_TRUE, environments,
                                      messages);
 }

@@ -212,26 +212,6 @@ void refuseOutputsOverInputs(IArray* parameters, IGPMessages* messages) {
                                          messages);
 }
 
-// Who wants no values changed has them tested by what their data is now, and finds them as they were.
-class GivenValues {
- public:
-  GivenValues(IArray* parameters, bool areKept) {
-    ComPtr<IGPValue> value;
-    if (!areKept) return;
-    for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters))
-      if (parameter && SUCCEEDED(query<IGPParameter>(parameter)->get_Value(value.out())))
-        held_.emplace_back(parameter, value);
-  }
-  ~GivenValues() {
-    for (const auto& [parameter, value] : held_) parameter->putref_Value(value.get());
-  }
-  GivenValues(const GivenValues&) = delete;
-  GivenValues& operator=(const GivenValues&) = delete;
-
- private:
-  std::vector<std::pair<ComPtr<IGPParameterEdit>, ComPtr<IGPValue>>> held_;
-};
-
 }  // namespace
 
 // The function's own word comes between the framework's tests: it completes the values before them, and
@@ -242,12 +222,13 @@ HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
     const auto own = query<IGPFunction2>(function_);
     const ModelVariables variables(parameters);
     const Descriptions question;
-    const GivenValues given(parameters, !updateValues);
+    const GivenValues given(parameters, updateValues ? GivenValues::Of::none : GivenValues::Of::all);
     RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));
     if (updateValues) {
       BString name;
       get_Name(name.out());
       if (own) RETURN_IF_FAILED(own->UpdateParameters(parameters, environments));
+      if (question.haveAged()) RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));
       RETURN_IF_FAILED(describeOutputs(parameters, environments, name));
     }
     RETURN_IF_FAILED(function_->Validate(parameters, updateValues, environments, messages));

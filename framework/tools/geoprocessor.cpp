@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <thread>
 #include <vector>
 
@@ -383,18 +382,15 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
   *result = nullptr;
   return answer([&]() -> HRESULT {
     ComPtr<IGPTool> tool;
-    ComPtr<IArray> parameters;
     ComPtr<IGPEnvironmentManager> own;
     const auto messages = create<IGPMessages>(CLSID_GPMessages);
     RETURN_IF_FAILED(process->get_Tool(tool.out()));
-    RETURN_IF_FAILED(process->get_Parameters(parameters.out()));
     RETURN_IF_FAILED(process->get_EnvironmentManager(own.out()));
     if (!tool || !messages) return E_FAIL;
     ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
     if (own) settings = settingsWithin(settings.get(), own.get());
-    const auto variables = std::make_shared<std::optional<ModelVariables>>();  // until the run has ended
+    const auto parameters = parametersOfRun(*process);
     if (async) {
-      variables->emplace(parameters.get());
       RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
       settings = allSettingsOf(settings);  // the caller goes on changing them
     }
@@ -406,9 +402,10 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
     if (!made) return E_FAIL;
     if (const auto keeper = query<IMdProcessMessages>(process)) keeper->putref_Messages(messages.get());
 
-    const auto work = [tool, parameters, tracker, settings, messages, made, variables] {
-      const HRESULT hr = runTool(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
-      variables->reset();
+    const auto work = [tool, call = ComPtr<IMdProcess>(process), parameters, tracker, settings, messages,
+                       made] {
+      const HRESULT hr = runOnce(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
+      takeOutputs(*call, parameters.get());
       const auto edit = query<IGeoProcessorResultEdit>(made);
       edit->put_ReturnValue(returnValueOf(parameters.get()));
       edit->put_Status(hr);

@@ -6,6 +6,7 @@
 // what was run, and with what, and is stored as it was: the tool may come back.
 #include "framework/tools/process.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "framework/tools/storedform.h"
@@ -20,6 +21,8 @@
 #include "platform/text/bstring.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
@@ -189,6 +192,38 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
            isEqualObject(parameters_.get(), other.parameters_.get());
   }
 
+  ComPtr<IArray> parametersOfRun() {
+    ComPtr<IArray> own;
+    ready();
+    if (const KeptError quiet; !tool_ || FAILED(tool_->get_ParameterInfo(own.out()))) own.reset();
+    if (countOf(own.get()) != countOf(parameters_.get())) return parameters_;  // as the run will say
+    for (std::int32_t i = 0; i < countOf(own.get()); ++i) {
+      const auto given = elementAt<IGPParameter>(parameters_.get(), i);
+      const auto parameter = elementAt<IGPParameterEdit>(own.get(), i);
+      const auto value = told(given, &IGPParameter::get_Value);
+      const auto made = std::ranges::find(made_, value, &Made::value);
+      ComPtr<IGPValue> plain;
+      check(GPFunctionBase::UnpackGPValue((made == made_.end() ? value : made->given).get(), plain.out()));
+      check(parameter->putref_Value(plain.get()));
+      check(parameter->put_Altered(told(given, &IGPParameter::get_Altered)));
+    }
+    return own;
+  }
+  void takeOutputs(IArray* ofRun) {
+    std::vector<Made> made;
+    for (std::int32_t i = 0; i < countOf(ofRun); ++i) {
+      const auto parameter = elementAt<IGPParameter>(parameters_.get(), i);
+      const auto before = told(parameter, &IGPParameter::get_Value);
+      ComPtr<IGPValue> value;
+      if (!isOutput(parameter.get())) continue;
+      GPFunctionBase::UnpackGPValue(ofRun, i, value.out());
+      if (!value || FAILED(GPFunctionBase::PackGPValue(value.get(), parameter.get()))) continue;
+      const auto known = std::ranges::find(made_, before, &Made::value);
+      if (!query<IGPVariable>(before)) made.push_back({value, known == made_.end() ? before : known->given});
+    }
+    made_ = made;
+  }
+
   void exchange(const VariableExchange& exchange) {
     for (KeptValue& kept : unread_) kept.value = exchangeVariables(kept.value, exchange);
     for (const auto& parameter : elementsOf<IGPParameter>(parameters_)) {
@@ -283,6 +318,11 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
   ComPtr<IGPTool> tool_;  // null until somebody asks for the tool of a process that was read
   ComPtr<IArray> parameters_;
   std::vector<KeptValue> unread_;  // what they will hold
+  // What the last run has made, and by which value it was asked to: the next one may mean another place by that.
+  struct Made {
+    ComPtr<IGPValue> value, given;
+  };
+  std::vector<Made> made_;
   ComPtr<IGPEnvironmentManager> environments_;
   ComPtr<IGPMessages> messages_;
 };
@@ -297,6 +337,15 @@ void exchangeVariables(IMdProcess* process, const VariableExchange& exchange) {
 
 void forEachValue(IMdProcess* process, const std::function<void(const ComPtr<IGPValue>&)>& visit) {
   if (const auto* const own = dynamic_cast<Process*>(process)) own->forEachValue(visit);
+}
+
+ComPtr<IArray> parametersOfRun(IMdProcess& call) {
+  if (auto* const own = dynamic_cast<Process*>(&call)) return own->parametersOfRun();
+  return told(&call, &IMdProcess::get_Parameters);
+}
+
+void takeOutputs(IMdProcess& call, IArray* ofRun) {
+  if (auto* const own = dynamic_cast<Process*>(&call)) own->takeOutputs(ofRun);
 }
 
 ComPtr<IMdProcess> processOfRun(IGPTool* tool, IArray* parameters, IGPMessages* messages,

@@ -148,27 +148,6 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
   });
 }
 
-// What a run has understood of its inputs is its own: the call keeps what it was given, for runs to come.
-class GivenInputs {
- public:
-  explicit GivenInputs(IArray* parameters) {
-    for (const auto& parameter : elementsOf<IGPParameterEdit>(parameters)) {
-      ComPtr<IGPValue> value;
-      if (parameter && isInput(query<IGPParameter>(parameter).get()) &&
-          SUCCEEDED(query<IGPParameter>(parameter)->get_Value(value.out())))
-        held_.emplace_back(parameter, value);
-    }
-  }
-  ~GivenInputs() {
-    for (const auto& [parameter, value] : held_) parameter->putref_Value(value.get());
-  }
-  GivenInputs(const GivenInputs&) = delete;
-  GivenInputs& operator=(const GivenInputs&) = delete;
-
- private:
-  std::vector<std::pair<ComPtr<IGPParameterEdit>, ComPtr<IGPValue>>> held_;
-};
-
 // What a run finds around it, from the binding of its values to its end.
 struct Surroundings {
   Surroundings(IGPEnvironmentManager* environments, IGPMessages* messages)
@@ -359,8 +338,13 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
 
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
+  const GivenValues given(parameters, GivenValues::Of::inputs);
+  return runOnce(tool, parameters, cancel, environments, messages);
+}
+
+HRESULT runOnce(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages) {
   if (!tool || !parameters || !messages) return E_POINTER;
-  const GivenInputs given(parameters);
   return run(tool, ComPtr<IArray>(parameters), cancel, environments, messages, [] { return S_OK; });
 }
 

@@ -10,8 +10,13 @@
 namespace qiro {
 
 // S_OK when the tool ran and succeeded, E_ABORT when it was cancelled, S_FALSE as the tool answers it
-// (done, with warnings). Invalid values fail it before it begins.
+// (done, with warnings). Invalid values fail it before it begins. Inputs stay as they were given, for runs to come.
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                IGPMessages* messages);
+
+// The same with parameters that are this run's own: they tell afterwards what it has understood, and so which data was
+// read.
+HRESULT runOnce(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages);
 
 // The same with values that are still to be put into the tool's parameters, bound as platform/gp/arguments.h

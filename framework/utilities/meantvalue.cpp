@@ -18,6 +18,7 @@
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/text/texttools.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/values/clonecompare.h"
 
@@ -128,12 +129,15 @@ ComPtr<IGPValue> tableOfNames(IGPDataType* type, IGPDomain* domain, const String
   return height > 0 ? made : nullptr;
 }
 
+// What an earlier step of a model makes is described as it will be, until the model runs: then it is there.
+bool isToCome(bool isMade, IUnknown* settingsOfRun) { return isMade && !settingsOfRun; }
+
 // Goes through a value with the types and domains of its parts.
 class Meaning {
  public:
   enum class For { input, output, data };  // `data`: an output that names what will lie there
 
-  // `isByNow`: what a value knows of its data may be older than that is.
+  // `isByNow`: what a value knows of its data may have aged.
   Meaning(IGPEnvironmentManager* environments, For use, bool isByNow = false)
       : variables_(query<IGPVariableManager>(environments)), use_(use), isByNow_(isByNow) {
     if (environments) workspace_ = GPFunctionBase::GetCurrentWorkspace(environments);
@@ -154,8 +158,11 @@ class Meaning {
  private:
   ComPtr<IGPValue> ofVariable(IGPVariable& variable, IGPDataType* type, IGPDomain* domain) const {
     ComPtr<IGPValue> held;
-    return SUCCEEDED(GPFunctionBase::UnpackGPValue(&variable, held.out())) ? of(held.get(), type, domain)
-                                                                           : nullptr;
+    bool isMade = false;
+    if (FAILED(GPFunctionBase::UnpackGPValue(&variable, held.out(), &isMade))) return nullptr;
+    Meaning meaning(*this);
+    meaning.isByNow_ = isByNow_ && !isToCome(isMade, variables_.get());
+    return meaning.of(held.get(), type, domain);
   }
 
   ComPtr<IGPValue> ofList(IGPValue* value, IGPDataType* type, IGPMultiValueType& members,
@@ -334,10 +341,8 @@ class Meaning {
   String workspace_;  // where that belongs
 };
 
-}  // namespace
-
-static ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given,
-                                   IGPEnvironmentManager* environments, bool isByNow) {
+ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments,
+                            bool isByNow) {
   ComPtr<IGPDataType> type;
   ComPtr<IGPDomain> domain;
   if (!parameter || !given) return given;
@@ -349,6 +354,9 @@ static ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given,
   return Meaning(environments, use, isByNow && use == Meaning::For::input)
       .of(given, type.get(), domain.get());
 }
+
+}  // namespace
+
 ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnvironmentManager* environments) {
   return meantValue(parameter, given, environments, false);
 }
@@ -379,14 +387,26 @@ ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given) {
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
-    bool isToCome = false;  // what an earlier step of a model will make
+    bool isMade = false;
     if (!parameter) continue;
-    RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(parameter.get(), value.out(), &isToCome));
-    const auto meant = meantValue(parameter.get(), value.get(), environments, environments || !isToCome);
+    RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(parameter.get(), value.out(), &isMade));
+    const auto meant =
+        meantValue(parameter.get(), value.get(), environments, !isToCome(isMade, environments));
     if (!meant || meant == value) continue;
     RETURN_IF_FAILED(GPFunctionBase::PackGPValue(meant.get(), parameter.get()));
   }
   return S_OK;
+}
+
+GivenValues::GivenValues(IArray* parameters, Of which) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    if (!parameter || which == Of::none || (which == Of::inputs && isOutput(parameter.get()))) continue;
+    held_.push_back({parameter, told(parameter, &IGPParameter::get_Value)});
+  }
+}
+
+GivenValues::~GivenValues() {
+  for (const auto& [parameter, value] : held_) query<IGPParameterEdit>(parameter)->putref_Value(value.get());
 }
 
 ModelVariables::ModelVariables(IArray* parameters) {

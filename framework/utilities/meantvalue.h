@@ -20,8 +20,27 @@ ComPtr<IGPValue> meantValue(IGPParameter* parameter, IGPValue* given, IGPEnviron
 ComPtr<IGPValue> valueOfType(IGPDataType* type, IGPValue* given);
 ComPtr<IGPValue> plainText(const String& text);
 
-// Gives each parameter what its value means.
+// Gives each parameter what its value means. Inputs are described as they are by now, where a question is asked
+// (platform/gp/descriptions.h).
 HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments);
+
+// What a run or a validation has understood of values is its own: at the end the parameters hold again what they were
+// given, for those to come.
+class GivenValues {
+ public:
+  enum class Of { none, inputs, all };
+  GivenValues(IArray* parameters, Of which);
+  ~GivenValues();
+  GivenValues(const GivenValues&) = delete;
+  GivenValues& operator=(const GivenValues&) = delete;
+
+ private:
+  struct Held {
+    ComPtr<IGPParameter> parameter;
+    ComPtr<IGPValue> value;
+  };
+  std::vector<Held> held_;
+};
 
 // The variables that stand in parameters belong to a model: while a tool runs, others take their place. At
 // the end the parameters have their variables again, and those of outputs lead to what was made.

@@ -7,6 +7,7 @@
 #include "framework/utilities/namedlayers.h"
 #include "framework/values/dataelement.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/errorinfo.h"
@@ -47,32 +48,33 @@ ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value)
   return known;
 }
 
-// Null where nothing newer is to be had.
-ComPtr<IDataElement> elementByNow(IDataElement* element) {
-  const auto* const own = dynamic_cast<DataElement*>(element);
-  if (!own || !Descriptions::areOlder(own->describedSince())) return nullptr;
-  if (!query<IDETable>(element) && !query<IDEGeoDataset>(element)) return nullptr;
-  const String path = told(element, &IDataElement::get_CatalogPath);
-  const KeptError quiet;  // that nothing is there is for others to say
-  const auto name = path.IsEmpty() ? nullptr : existingName(path, currentWorkspace());
-  if (!name || FAILED(ClientWords::refuse(Place::of(name.get())))) return nullptr;
-  return elementOfName(name.get());
+// What a layer shows without a place of its own is asked of the layer.
+ComPtr<IDataElement> elementAt(const String& path, IUnknown* layer) {
+  if (path.IsEmpty()) return layer ? elementOfData(dataOf(layer).get()) : nullptr;
+  const auto name = existingName(path, currentWorkspace());
+  return name && SUCCEEDED(ClientWords::refuse(Place::of(name.get()))) ? elementOfName(name.get()) : nullptr;
 }
 
 }  // namespace
 
 ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
   const auto element = elementIn(value.get());
-  const auto now = query<IGPValue>(elementByNow(element.get()));
+  const auto* const known = dynamic_cast<DataElement*>(element.get());
+  if (!known || !Descriptions::areOlder(known->describedSince())) return value;
+  if (!query<IDETable>(element) && !query<IDEGeoDataset>(element)) return value;
+  const KeptError quiet;  // that nothing is there is for others to say
+  const auto now = query<IGPValue>(
+      elementAt(told(element, &IDataElement::get_CatalogPath), layerObjectOf(value.get()).get()));
   if (!now) return value;
-  if (!query<IDataElement>(value)) {
-    const auto layer = cloneOf(value);
-    changeParts(layer.get(), [&](const ValuePart&) { return now; });
-    return layer;
+  if (query<IDataElement>(value)) {
+    if (!acceptsValue(type, now.get())) return value;
+    keepWords(now.get(), wordsOf(value.get()));
+    return now;
   }
-  if (!acceptsValue(type, now.get())) return value;
-  keepWords(now.get(), wordsOf(value.get()));
-  return now;
+  const auto layer = cloneOf(value);
+  changeParts(layer.get(),
+              [&](const ValuePart& part) { return query<IDataElement>(part.value) ? now : nullptr; });
+  return layer;
 }
 
 Place placeKnownTo(IGPValue* value) {

@@ -18,8 +18,9 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value);
 // of this very data goes first.
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
-// What a value knows of its rows or cells (fields, extent, size) may be older than they are: the value with what lies there
-// now. As it is where nothing does, and where it was described for the run or validation that goes on.
+// What a value knows of its data (fields, extent, cells) may be older than the question that is asked
+// (platform/gp/descriptions.h): the value with what lies there now, and with its own rows, condition and field names. As it
+// is where nothing does.
 ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
 // Of the data that a value knows, whatever has its name now. Nowhere for what is only a name.

@@ -1,10 +1,10 @@
-// How long a description of data counts: for one question, which may ask for it many times, and no longer than until a
-// tool has run. A question is the call of a tool, from the reading of its values to the beginning of its work, or a
-// validation by itself.
+// How long a description of data (its fields, extent, cells) counts: for one question, within which each dataset is
+// described once, however often it is asked for. A question is the call of a tool, from the reading of its values to the
+// beginning of its work, or a validation by itself. The next one asks the data, not the value.
 //
-//   Descriptions question;  // joins the one that goes on around it
+//   Descriptions question;  // or a part of the one that this thread asks already
 //   … values are read, described and tested
-//   question.pause();       // the tool works: what it asks are questions of their own
+//   question.pause();       // the tool works: nothing is described anew behind its back, and what it runs asks for itself
 #pragma once
 
 #include <cstdint>
@@ -17,13 +17,19 @@ class Descriptions {
   ~Descriptions();
   Descriptions(const Descriptions&) = delete;
   Descriptions& operator=(const Descriptions&) = delete;
-  void pause();
 
-  static std::int32_t now();                     // kept by what is being described
-  static bool areOlder(std::int32_t described);  // than the question; false where nobody asks
+  void pause();
+  // Whether a tool has run since this began. It may have changed what was described before.
+  bool haveAged() const;
+
+  // What a description keeps of the time at which it was made. Questions of all threads are counted.
+  static std::int32_t now();
+  // Whether the thread asks, and the description was made before.
+  static bool areOlder(std::int32_t described);
 
  private:
-  std::int32_t outer_;
+  const bool isPart_;
+  const std::int32_t begun_;
   bool hasRun_ = false;
 };
 

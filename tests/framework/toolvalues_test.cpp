@@ -8,9 +8,12 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/tableview.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/result.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
@@ -34,8 +37,13 @@ struct Given final : Object<GPFunctionBase> {
   HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager* environments, IGPMessages*) override {
     return work(values, environments), S_OK;
   }
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager*) override {
+    if (update) update(values);
+    return S_OK;
+  }
   static inline std::function<ComPtr<IArray>()> parameters;
   static inline std::function<void(IArray*, IGPEnvironmentManager*)> work;
+  static inline std::function<void(IArray*)> update;  // none for most tests
 };
 
 class GivenToolbox final : public Object<IGPFunctionFactory> {
@@ -815,6 +823,214 @@ TEST_F(ToolValues, ARunBesideItsCallerKeepsItsSettings) {
   for (int i = 0; i < 1000; ++i) geoprocessor->SetEnvironment(L"extent", Variant(L"0 0 1 1"));
   ASSERT_TRUE(test::comesTrue([&] { return main->GetTaskStatus(result.get()) == S_OK; }));
   EXPECT_EQ(seen, "before");
+}
+
+// Calls that are held, on points that others change meanwhile.
+class HeldCalls : public ToolValues {
+ protected:
+  void SetUp() override {
+    ToolValues::SetUp();
+    points = createPoints(L"points", 3);
+    Given::work = [this](IArray* values, IGPEnvironmentManager*) { east = eastIn(values); };
+  }
+  void TearDown() override {
+    Given::update = nullptr;
+    ToolValues::TearDown();
+  }
+  // With one input.
+  ComPtr<IMdProcess> callWith(const ComPtr<IGPDataType>& type, const ComPtr<IGPValue>& value) {
+    const auto parameter = parameterOf(L"in", L"GPString", nullptr);
+    query<IGPParameterEdit>(parameter)->putref_DataType(type.get());
+    Given::parameters = [parameter] { return test::arrayOf<IGPParameter>({cloneOf(parameter)}); };
+    const auto call = create<IMdProcess>(CLSID_MdProcess);
+    ComPtr<IGPTool> tool;
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Given_test", tool.out()));
+    EXPECT_OK(call->putref_Tool(tool.get()));
+    EXPECT_OK(call->PutValue(L"in", value.get()));
+    return call;
+  }
+  ComPtr<IGeoProcessorResult> run(const ComPtr<IMdProcess>& call) {
+    ComPtr<IGeoProcessorResult> result;
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)
+                  ->Run(call.get(), nullptr, nullptr, VARIANT_FALSE, result.out()));
+    result->get_Messages(messages.out());
+    return result;
+  }
+  void addPoint(double x) {
+    ComPtr<IRow> row;
+    ASSERT_OK(points->CreateRow(row.out()));
+    ASSERT_OK(test::setValue(row.get(), L"Shape", test::pointAt(x, x)));
+    ASSERT_OK(row->Store());
+  }
+  ComPtr<IGPValue> described(const wchar_t* name) const {
+    ComPtr<IGPValue> value;
+    EXPECT_OK(utilities->MakeValueForType((gdb() + L"/" + name).c_str(),
+                                          dataTypeByName(L"GPFeatureLayer").get(), value.out()));
+    return value;
+  }
+  // Where the data ends, as the first input describes it, or the first part that it has.
+  static double eastIn(IArray* values) {
+    ComPtr<IGPValue> value;
+    ComPtr<IDataElement> element;
+    ComPtr<IGPLayer> layer;
+    ComPtr<IArray> tables;
+    ComPtr<IEnvelope> extent;
+    double east = -1;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    if (const auto list = query<IGPMultiValue>(value)) list->get_Value(0, value.out());
+    if (const auto table = query<IGPValueTable>(value)) table->GetValue(0, 0, value.out());
+    if (const auto group = query<IGPCompositeLayer>(value)) group->get_Layer(0, layer.out());
+    if (const auto mapping = query<IGPFieldMappingInputs>(value)) mapping->get_Inputs(tables.out());
+    if (tables) element = elementAt<IDataElement>(tables.get(), 0);
+    if (!element)
+      create<IGPUtilities>(CLSID_GPUtilities)
+          ->DecodeDataElement(layer ? query<IGPValue>(layer).get() : value.get(), element.out());
+    if (const auto data = query<IDEGeoDataset>(element)) data->get_Extent(extent.out());
+    if (extent) extent->get_XMax(&east);
+    return east;
+  }
+
+  ComPtr<ITable> points;
+  double east = -1;
+};
+
+// Layers within groups and the tables of field mappings are their author's choice.
+TEST_F(HeldCalls, DescribeTheirInputsAnewWhereverTheyStand) {
+  const auto layer = described(L"points"), list = create<IGPValue>(CLSID_GPMultiValue),
+             rows = create<IGPValue>(CLSID_GPValueTable), mapping = create<IGPValue>(CLSID_GPFieldMapping);
+  const auto columns = create<IGPValueTableType>(CLSID_GPValueTableType);
+  ComPtr<IDETable> table;
+  columns->AddDataType(dataTypeByName(L"GPFeatureLayer").get(), L"Layer", 0, nullptr);
+  ASSERT_OK(query<IGPMultiValue>(list)->AddValue(layer.get()));
+  ASSERT_OK(query<IGPValueTable>(rows)->AddDataType(dataTypeByName(L"GPFeatureLayer").get()));
+  ASSERT_OK(query<IGPValueTable>(rows)->AddRecord(test::arrayOf<IGPValue>({layer}).get()));
+  ASSERT_OK(utilities->DecodeDETable(layer.get(), table.out()));
+  ASSERT_OK(query<IGPFieldMapping>(mapping)->Initialize(test::arrayOf<IDETable>({table}).get(), nullptr));
+  TableView view;
+  view.fields = {{L"NUM", L"Number"}};
+  const auto shown = create<IFeatureLayer>(CLSID_FeatureLayer), member = cloneOf(shown);
+  const auto all = create<IGroupLayer>(CLSID_GroupLayer);
+  ComPtr<IGPValue> ofView, group;
+  shown->putref_FeatureClass(query<IFeatureClass>(viewOf(*points, view)).get());
+  member->putref_FeatureClass(query<IFeatureClass>(points).get());
+  ASSERT_OK(all->Add(query<ILayer>(member).get()));
+  query<ILayer>(shown)->put_Name(L"shown"), query<ILayer>(all)->put_Name(L"all");
+  ASSERT_OK(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(shown.get(), ofView.out()));
+  ASSERT_OK(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(all.get(), group.out()));
+
+  const auto layers = dataTypeByName(L"GPFeatureLayer");
+  const struct {
+    const char* name;
+    ComPtr<IGPDataType> type;
+    ComPtr<IGPValue> value;
+    bool isByNow = true;
+  } cases[] = {{"a layer", layers, layer},
+               {"a variable", layers, variableOf(layer)},
+               {"a layer of a view", layers, ofView},
+               {"a list", dataTypeByName(L"GPMultiValue(GPFeatureLayer)"), list},
+               {"a table", query<IGPDataType>(columns), rows},
+               {"a group", dataTypeByName(L"GPGroupLayer"), group, false},
+               {"a field mapping", dataTypeByName(L"GPFieldMapping"), mapping, false}};
+  double end = 2;
+  std::vector<ComPtr<IMdProcess>> calls;
+  for (const auto& each : cases) {
+    const auto call = callWith(each.type, each.value);
+    const double before = each.isByNow ? end : 2;
+    run(call);
+    EXPECT_EQ(east, before) << each.name << test::narrow(test::summaryOf(messages.get(), 1).view());
+    addPoint(end += 1);
+    run(call);
+    EXPECT_EQ(east, each.isByNow ? end : 2) << each.name;
+    ComPtr<IGPValue> kept;
+    ASSERT_OK(call->GetValue(L"in", kept.out()));
+    EXPECT_TRUE(isSameObject(kept, each.value)) << each.name;
+  }
+}
+
+// What an earlier step of a model will make is not there yet when the next one is validated, whatever lies in its place.
+TEST_F(HeldCalls, KnowWhatIsToComeAsItWillBe) {
+  const auto made = variableOf(described(L"points"));
+  query<IGPVariable>(made)->put_Derived(VARIANT_TRUE);
+  const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
+  ASSERT_OK(list->AddValue(made.get()));
+  double validated = -1;
+  Given::update = [&](IArray* values) { validated = eastIn(values); };
+  addPoint(7);
+  const std::pair<const wchar_t*, ComPtr<IGPValue>> cases[] = {
+      {L"GPFeatureLayer", made}, {L"GPMultiValue(GPFeatureLayer)", query<IGPValue>(list)}};
+  for (const auto& [type, value] : cases) {
+    const auto call = callWith(dataTypeByName(type), value);
+    ASSERT_OK(query<IMdProcessElement>(call)->Validate(VARIANT_TRUE, nullptr, messages.out()));
+    EXPECT_EQ(validated, 2) << test::narrow(type);
+    run(call);
+    EXPECT_EQ(east, 7) << test::narrow(type);
+  }
+}
+
+// Tools may run others before they begin, which change what they have been given.
+TEST_F(HeldCalls, DescribeAnewWhatOtherToolsHaveChanged) {
+  const auto call = callWith(dataTypeByName(L"GPFeatureLayer"), described(L"points"));
+  const auto work = Given::work;
+  bool isFirst = true;
+  Given::update = [&](IArray*) {
+    if (!std::exchange(isFirst, false)) return;
+    Given::work = [&](IArray*, IGPEnvironmentManager*) { addPoint(7); };
+    ToolValues::run({Variant((gdb() + L"/points").c_str())});
+    Given::work = work;
+  };
+  run(call);
+  EXPECT_EQ(east, 7);
+}
+
+TEST_F(HeldCalls, MeanTheWorkspaceOfEachRun) {
+  ComPtr<IWorkspace> other;
+  ComPtr<IFeatureClass> copy;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"other", nullptr, 0, nullptr));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"other.gdb").c_str(), 0, other.out()));
+  ComPtr<IFields> fields;
+  points->get_Fields(fields.out());
+  ASSERT_OK(query<IFeatureWorkspace>(other)->CreateFeatureClass(L"points", fields.get(), nullptr, nullptr,
+                                                                qiroFTSimple, L"Shape", L"", copy.out()));
+  const wchar_t *in = L"%workspace%/points", *out = L"%workspace%/made";
+  Given::parameters = [] {
+    return test::arrayOf<IGPParameter>({parameterOf(L"in", L"GPFeatureLayer", nullptr),
+                                        parameterOf(L"out", L"GPString", nullptr, qiroGPParameterTypeRequired,
+                                                    qiroGPParameterDirectionOutput)});
+  };
+  const auto call = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IGPTool> tool;
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Given_test", tool.out()));
+  ASSERT_OK(call->putref_Tool(tool.get()));
+  ASSERT_OK(call->PutValue(L"in", test::valueOf(L"GPFeatureLayer", in).get()));
+  ASSERT_OK(call->PutValue(L"out", test::valueOf(L"GPString", out).get()));
+  for (const std::wstring& city : {gdb(), folder.file(L"other.gdb")}) {
+    geoprocessor->SetEnvironment(L"workspace", Variant(city.c_str()));
+    int rows = -1;
+    Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+      ComPtr<IGPValue> value;
+      ComPtr<ITable> data;
+      GPFunctionBase::UnpackGPValue(values, 0, value.out());
+      EXPECT_OK(utilities->DecodeTableView(value.get(), data.out(), nullptr));
+      rows = test::count(data.get());
+    };
+    const auto result = run(call);
+    EXPECT_EQ(rows, city == gdb() ? 3 : 0);
+    // The result says what was read. The call keeps that as it was given, and its output leads to what was made.
+    ComPtr<IArray> understood;
+    ComPtr<IMdProcess> record;
+    ASSERT_OK(result->get_Parameters(understood.out()));
+    ASSERT_OK(query<IGeoProcessorResultProcess>(result)->get_Process(record.out()));
+    const std::pair<const wchar_t*, std::wstring> names[] = {{L"in", city + L"/points"},
+                                                             {L"out", city + L"/made"}};
+    for (const auto& [name, place] : names) {
+      ComPtr<IGPValue> recorded, kept;
+      ASSERT_OK(record->GetValue(name, recorded.out()));
+      ASSERT_OK(call->GetValue(name, kept.out()));
+      EXPECT_EQ(test::narrow(test::textOf(recorded).view()), test::narrow(place));
+      EXPECT_EQ(test::narrow(test::textOf(kept).view()),
+                name == names[0].first ? test::narrow(in) : test::narrow(place));
+    }
+  }
 }
 
 TEST_F(ToolValues, AGeodatabaseInUseStays) {

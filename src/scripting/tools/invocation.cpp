@@ -154,8 +154,8 @@ HRESULT GpScriptBase::InvokeMethodEx(IGPTool* given, std::span<Variant> argument
     m_returnMessages.reset();
     run->get_Messages(m_returnMessages.out());
   }
-  takeOutputs(process.get(), parameters.get(), false);
   if (const auto keeper = query<IGeoProcessorResultProcess>(run)) keeper->get_Process(process.out());
+  takeOutputs(process.get(), parameters.get(), false);
   return finish(tool.get(), arguments, parameters.get(), process.get(), codeOfRun(hr), recorder.result.get());
 }
 

@@ -1,5 +1,6 @@
 // Validating a tool for a script without running it, and what script code of a running validation works on.
 #include "platform/com/createinstance.h"
+#include "platform/gp/descriptions.h"
 #include "platform/gp/toolbox.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/pipe/work.h"
@@ -13,6 +14,7 @@ HRESULT GpScriptBase::ValidateMethod(IGPTool* tool, std::span<Variant> arguments
   ComPtr<IGPEnvironmentManager> environments;
   ComPtr<IArray> parameters;
   if (!tool) return E_POINTER;
+  const Descriptions question;
   if (override) GenerateEnvOverride(override, environments.out());
   if (!environments) environments = m_environmentManager;
   const scripting::SettingsOfCall ofCall(*this, environments.get());
