@@ -9,12 +9,15 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "platform/com/elements.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tooledit.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/utf8.h"
+#include "platform/text/told.h"
 #include "qiro/support/latebound.h"
 #include "tests/randomruns/model.h"
 #include "tests/support/arguments.h"
@@ -25,6 +28,11 @@ namespace {
 
 constexpr const wchar_t *kHere = L"@",
                         *kFolder = L"$";  // the geodatabase and its folder, in the texts of jobs
+constexpr wchar_t kShapefile[] = L".shp";
+// What jobs work on and make, some of it as shapefiles, too.
+constexpr const wchar_t* kFeatures[] = {L"lots", L"zones", L"places", L"a0", L"a1",
+                                        L"a2",   L"p0",    L"p1",     L"p2"};
+constexpr const wchar_t* kTables[] = {L"t0", L"t1", L"t2"};
 
 struct Step {
   std::wstring tool;
@@ -59,14 +67,18 @@ class Author {
 
  private:
   std::wstring source() { return chance_.once(2) ? L"lots" : chance_.once(2) ? L"zones" : L"places"; }
-  std::wstring nameOf(std::initializer_list<Data> kinds) {
+  // Empty for none.
+  std::wstring nameOf(std::initializer_list<Data> kinds, const std::wstring& otherThan = L"") {
     std::vector<std::wstring> fitting;
     for (const auto& [name, kind] : known_)
-      if (std::ranges::find(kinds, kind) != kinds.end()) fitting.push_back(name);
-    return fitting[static_cast<std::size_t>(chance_.below(static_cast<int>(fitting.size())))];
+      if (name != otherThan && std::ranges::find(kinds, kind) != kinds.end()) fitting.push_back(name);
+    return fitting.empty()
+               ? L""
+               : fitting[static_cast<std::size_t>(chance_.below(static_cast<int>(fitting.size())))];
   }
   // By its path, by its name, or by its place in the settings.
   std::wstring said(const std::wstring& name) {
+    if (name.ends_with(kShapefile)) return kFolder + (L"/" + name);
     const int way = chance_.below(3);
     return way == 0 ? kHere + (L"/" + name) : way == 1 ? name : L"%workspace%/" + name;
   }
@@ -78,22 +90,21 @@ class Author {
     known_[name] = kind;
     return said(name);
   }
-  std::wstring field() {
-    const wchar_t* const names[] = {L"NUM", L"KIND", L"KIND", L"LATE"};
-    return names[chance_.below(4)];
-  }
+  std::wstring field() { return chance_.once(6) ? L"LATE" : chance_.once(2) ? L"NUM" : L"KIND"; }
   std::wstring condition() { return L"NUM < " + std::to_wstring(chance_.below(12)); }
 
   Step step() {
     const auto features = {Data::areas, Data::points}, areas = {Data::areas};
     const std::wstring first = nameOf(features), other = nameOf(areas);
     const Data kind = known_[first];
-    switch (chance_.below(11)) {
+    switch (chance_.below(13)) {
       case 0:
         return {L"CopyFeatures_sample", {said(first), made(kind), chance_.once(2) ? condition() : L""}};
       case 1:
-      case 2:
-        return {L"Append_sample", {said(first), said(nameOf({kind}))}};
+      case 2: {
+        const std::wstring target = nameOf({kind}, first);
+        return target.empty() ? step() : Step{L"Append_sample", {said(first), said(target)}};
+      }
       case 3:
         return {L"DeleteFeatures_sample", {said(first), condition()}};
       case 4:
@@ -111,13 +122,19 @@ class Author {
         return {L"SelectByLocation_sample", {said(first), L"INTERSECT", said(other)}};
       case 9:
         return {L"CopyRows_sample", {said(first), made(Data::table), chance_.once(2) ? condition() : L""}};
+      case 10:
+        hasSlope_ = true;
+        return {L"Slope_raster",
+                {kFolder + std::wstring(L"/heights.tif"), kFolder + std::wstring(L"/slope.tif")}};
       default:
         return {L"ZoneTable_raster",
-                {said(other), field(), kFolder + std::wstring(L"/heights.tif"), made(Data::table)}};
+                {said(other), field(), kFolder + std::wstring(hasSlope_ ? L"/slope.tif" : L"/heights.tif"),
+                 made(Data::table)}};
     }
   }
 
   Chance chance_;
+  bool hasSlope_ = false;
   std::map<std::wstring, Data> known_{
       {L"lots", Data::areas}, {L"zones", Data::areas}, {L"places", Data::points}};
 };
@@ -201,10 +218,13 @@ class Road {
   ComPtr<IGeoProcessor> geoprocessor_ = create<IGeoProcessor>(CLSID_GeoProcessor);
 
  private:
+  // Null for what is not there.
   ComPtr<ITable> open(const std::wstring& name) const {
-    ComPtr<ITable> table;
-    const HRESULT hr = query<IFeatureWorkspace>(town_)->OpenTable(name.c_str(), table.out());
-    return SUCCEEDED(hr) ? table : (pendingError(), nullptr);
+    const std::wstring path = name.ends_with(kShapefile) ? folder_.file(name) : place_ + L"/" + name;
+    ComPtr<IUnknown> data;
+    if (FAILED(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(path.c_str(), data.out())))
+      pendingError();
+    return query<ITable>(data);
   }
   void make(const wchar_t* name, qiroGeometryType type) {
     ComPtr<IFeatureClass> made;
@@ -218,19 +238,21 @@ class Road {
   void addRows(const std::wstring& name, int first, int count) {
     const double size = name == L"zones" ? 600 : 300;
     const auto table = open(name);
+    ComPtr<ICursor> rows;
+    EXPECT_OK(table->Insert(VARIANT_FALSE, rows.out()));
     for (int i = first; i < first + count; ++i) {
-      ComPtr<IRow> row;
+      ComPtr<IRowBuffer> row;
       const double x = 500000 + 230 * (i % 8), y = 5399700 - 210 * (i / 8);
-      EXPECT_OK(table->CreateRow(row.out()));
+      EXPECT_OK(table->CreateRowBuffer(row.out()));
       EXPECT_OK(setValue(row.get(), L"NUM", Variant(i)));
       EXPECT_OK(setValue(row.get(), L"KIND", Variant(i % 3 ? L"green" : L"red")));
-      EXPECT_OK(query<IFeature>(row)->putref_Shape(
-          name == L"places"
-              ? query<IGeometry>(pointAt(x + 70, y + 40).object()).get()
-              : makeGeometry(Shape::envelope({x, y, x + size, y + size}), spatialReferenceOf(32633).get())
-                    .get()));
-      EXPECT_OK(row->Store());
+      const auto area =
+          makeGeometry(Shape::envelope({x, y, x + size, y + size}), spatialReferenceOf(32633).get());
+      EXPECT_OK(
+          setValue(row.get(), L"Shape", name == L"places" ? pointAt(x + 70, y + 40) : Variant(area.get())));
+      EXPECT_OK(rows->InsertRow(row.get(), nullptr));
     }
+    EXPECT_OK(rows->Flush());
   }
   void saveRaster(int size) {
     ComPtr<IRasterDataset> saved;
@@ -259,48 +281,45 @@ class Road {
   // Those of a model end with it.
   void forgetLayers() const {
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-    for (const wchar_t* const name : {L"lots", L"zones", L"places", L"a0", L"a1", L"a2", L"p0", L"p1", L"p2"})
+    for (const wchar_t* const name : kFeatures)
       while (utilities->RemoveLayer(name) == S_OK) {
       }
   }
   void tell(std::ostream& out) const {
-    for (const wchar_t* const name :
-         {L"lots", L"zones", L"places", L"a0", L"a1", L"a2", L"p0", L"p1", L"p2", L"t0", L"t1", L"t2"}) {
-      const auto table = open(name);
-      ComPtr<IFields> fields;
-      ComPtr<ICursor> cursor;
-      ComPtr<IRow> row;
-      std::int32_t count = 0;
-      if (!table) continue;
-      table->get_Fields(fields.out()), fields->get_FieldCount(&count);
-      out << toUtf8(name) << ":";
-      for (std::int32_t i = 0; i < count; ++i) {
-        ComPtr<IField> field;
-        BString own;
-        fields->get_Field(i, field.out()), field->get_Name(own.out());
-        out << " " << toUtf8(own.view());
-      }
+    for (const wchar_t* const name : kFeatures) tell(out, name), tell(out, std::wstring(name) + kShapefile);
+    for (const wchar_t* const name : kTables) tell(out, name);
+  }
+  void tell(std::ostream& out, const std::wstring& name) const {
+    const auto table = open(name);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    if (!table) return;
+    const auto fields = told(table, &ITable::get_Fields);
+    out << toUtf8(name) << ":";
+    for (const ComPtr<IField>& field : elementsOf(fields))
+      out << " " << toUtf8(told(field, &IField::get_Name).view());
+    EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    while (cursor->NextRow(row.out()) == S_OK) {
       out << "\n";
-      EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, cursor.out()));
-      while (cursor->NextRow(row.out()) == S_OK) {
-        for (std::int32_t i = 0; i < count; ++i) {
-          Variant value, text;
-          row->get_Value(i, value.out());
-          ComPtr<IEnvelope> box;
-          if (const auto shape = query<IGeometry>(value.isObject() ? value.object() : nullptr))
-            shape->get_Envelope(box.out());
-          double west = 0, south = 0, east = 0, north = 0;
-          if (box) box->QueryCoords(&west, &south, &east, &north);
-          if (box)
-            out << std::fixed << west << " " << south << " " << east << " " << north << " ";
-          else
-            out << (SUCCEEDED(VariantChangeType(&text, &value, 0, VT_BSTR)) ? toUtf8(text.text().view())
-                                                                            : "-")
-                << " ";
-        }
-        out << "\n";
+      for (std::int32_t i = 0; i < told(fields, &IFields::get_FieldCount); ++i) {
+        Variant value;
+        EXPECT_OK(row->get_Value(i, value.out()));
+        out << textOf(value) << " ";
       }
     }
+    out << "\n";
+  }
+  // Of shapes where they lie.
+  static std::string textOf(const Variant& value) {
+    ComPtr<IEnvelope> box;
+    Variant text;
+    double west = 0, south = 0, east = 0, north = 0;
+    const auto shape = query<IGeometry>(value.isObject() ? value.object() : nullptr);
+    if (!shape)
+      return SUCCEEDED(VariantChangeType(&text, &value, 0, VT_BSTR)) ? toUtf8(text.text().view()) : "-";
+    EXPECT_OK(shape->get_Envelope(box.out()));
+    EXPECT_OK(box->QueryCoords(&west, &south, &east, &north));
+    return toUtf8(String::formatted(L"%.3f %.3f %.3f %.3f", west, south, east, north).view());
   }
 
   std::unique_ptr<ServerDatabase> server_;
@@ -345,10 +364,13 @@ class ByHeldCalls final : public Road {
   std::vector<ComPtr<IMdProcess>> calls_;
 };
 
+// Where its steps say the same path, they may share a variable.
 class ByModel final : public Road {
  public:
-  using Road::Road;
-  const char* name() const override { return "a stored model"; }
+  ByModel(Kind kind, bool hasVariables) : Road(kind), hasVariables_(hasVariables) {}
+  const char* name() const override {
+    return hasVariables_ ? "a stored model with variables" : "a stored model";
+  }
   void take(const std::vector<Step>& steps) override {
     ComPtr<IWorkspace> toolboxes;
     ComPtr<IGPToolbox> toolbox;
@@ -359,7 +381,9 @@ class ByModel final : public Road {
     EXPECT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Jobs", L"jobs", toolbox.out()));
     EXPECT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Job", L"", L"", L"", nullptr, tool.out()));
     EXPECT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
-    for (const auto& call : callsOf(steps)) EXPECT_OK(query<IToolModelEdit>(model)->AddProcess(call.get()));
+    const auto calls = callsOf(steps);
+    if (hasVariables_) shareVariables(calls);
+    for (const auto& call : calls) EXPECT_OK(query<IToolModelEdit>(model)->AddProcess(call.get()));
     EXPECT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
     EXPECT_OK(tool->Store());
   }
@@ -367,6 +391,35 @@ class ByModel final : public Road {
     EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor_)->AddToolboxFile(folder_.file(L"Jobs.tbx").c_str()));
     return SUCCEEDED(geoprocessor_->Execute(L"Job_jobs", nullptr, nullptr, nullptr));
   }
+
+ private:
+  void shareVariables(const std::vector<ComPtr<IMdProcess>>& calls) const {
+    std::map<std::wstring, ComPtr<IGPVariable>> made;  // by path
+    for (const auto& call : calls) {
+      ComPtr<IArray> parameters;
+      EXPECT_OK(call->get_Parameters(parameters.out()));
+      for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+        ComPtr<IGPValue> value;
+        BString path;
+        parameter->get_Value(value.out());
+        if (value) value->GetAsText(path.out());
+        if (!std::wstring_view(path.view()).starts_with(place_)) continue;
+        auto& variable = made[std::wstring(path.view())];
+        if (!variable && !isOutput(parameter.get())) continue;
+        if (!variable) {
+          variable = create<IGPVariable>(CLSID_GPVariable);
+          ComPtr<IGPDataType> type;
+          parameter->get_DataType(type.out());
+          variable->put_Name((L"made" + std::to_wstring(made.size())).c_str());
+          variable->putref_DataType(type.get()), variable->put_Derived(VARIANT_TRUE);
+          variable->putref_Value(value.get());
+        }
+        EXPECT_OK(query<IGPParameterEdit>(parameter)->putref_Value(query<IGPValue>(variable).get()));
+      }
+    }
+  }
+
+  const bool hasVariables_;
 };
 
 // Empty when all roads lead to the same.
@@ -374,7 +427,8 @@ std::string difference(const Job& job, Kind kind, int* succeeded = nullptr) {
   const std::string expected = ByScript(kind).result(job);
   if (succeeded && expected.find("failed") == expected.npos) ++*succeeded;
   const std::unique_ptr<Road> others[] = {std::make_unique<ByHeldCalls>(kind),
-                                          std::make_unique<ByModel>(kind)};
+                                          std::make_unique<ByModel>(kind, false),
+                                          std::make_unique<ByModel>(kind, true)};
   for (const auto& road : others) {
     const std::string result = road->result(job);
     std::istringstream left(expected), right(result);
