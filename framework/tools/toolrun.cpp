@@ -294,22 +294,6 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   return hr;
 }
 
-// The steps of a package's model work where the model does, also when their tools are installed ones.
-thread_local String packageAround;
-
-class WithinPackage {
- public:
-  explicit WithinPackage(const String& folder) : before_(packageAround) {
-    if (!folder.IsEmpty()) packageAround = folder;
-  }
-  ~WithinPackage() { packageAround = before_; }
-  WithinPackage(const WithinPackage&) = delete;
-  WithinPackage& operator=(const WithinPackage&) = delete;
-
- private:
-  const String before_;
-};
-
 // `bind` puts the values into the parameters, where they do not have them yet.
 template <class Bind>
 HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cancel,
@@ -322,13 +306,15 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     Descriptions question;
     RETURN_IF_FAILED(bind());
     const WithinPackage package(folder);
-    const ValuesInWorkingPackage values(parameters.get(), packageAround, settings.get());
+    const ValuesInWorkingPackage values(parameters.get(), WithinPackage::folder(), settings.get());
     const ModelVariables variables(parameters.get());
     ClientRun client(tool, parameters.get(), settings.get());
     const auto allowed = settingsForHandedOn(parameters.get(), settings);
     RETURN_IF_FAILED(prepare(tool, parameters.get(), allowed.get(), messages));
     question.pause();
-    const HRESULT hr = execute(tool, parameters.get(), cancel, allowed.get(), messages);
+    // What a model or script runs asks for itself.
+    const auto& own = folder.IsEmpty() ? allowed : settings;
+    const HRESULT hr = execute(tool, parameters.get(), cancel, own.get(), messages);
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;
   });

@@ -3,8 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
-#include <set>
 #include <sstream>
 
 #include "framework/environment/scratch.h"
@@ -12,6 +12,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/valuetext.h"
 #include "platform/gp/writingscripts.h"
 #include "platform/os/files.h"
@@ -25,6 +26,8 @@ namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr char kCopy[] = "package_";  // so its name begins
 
 // A folder that nobody may write into stays as it is, whoever asks.
 bool mayWrite(const fs::path& folder) {
@@ -65,14 +68,32 @@ void makeCopy(const fs::path& package, const fs::path& copy) {
                               fromUtf8(error.message())};
 }
 
-// As seen from the package.
-std::set<std::wstring> placesWritten(const String& package) {
-  std::set<std::wstring> places;
+// What a package says of itself: its places that tools write, as seen from it.
+std::vector<String> placesWritten(const String& package) {
+  std::vector<String> places;
   std::string all, line;
-  if (!readFile((package + kWritingScripts).view(), all)) return places;
-  for (std::istringstream lines(all); std::getline(lines, line);) places.insert(fromUtf8(line));
+  if (!readFile((package + L"/" + kWritingScripts).view(), all)) return places;
+  for (std::istringstream lines(all); std::getline(lines, line);)
+    places.push_back(package + L"/" + fromUtf8(line));
   return places;
 }
+
+// Where a tool writes by its parameters.
+std::vector<String> outputsOf(IArray* parameters, const String& workspace) {
+  std::vector<String> outputs;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!isOutput(parameter.get()) ||
+        told(parameter, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived)
+      continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (const String text = textOf(value.get()); !text.IsEmpty())
+      outputs.push_back(Place::at(text, workspace).path());
+  }
+  return outputs;
+}
+
+const OfCaller<const String> packageAround;
 
 }  // namespace
 
@@ -81,10 +102,12 @@ String workingPackage(const String& folder, IGPEnvironmentManager* settings) {
   if (!FileExists(fromUtf8(mark.string()))) return folder;
   const auto time = fs::last_write_time(mark).time_since_epoch().count();
   const std::size_t place = std::hash<std::string>()(fs::canonical(package).string() + std::to_string(time));
-  const std::string name = "package_" + std::to_string(place);
-  // The tools of a script work where it does, also when it has set another scratch workspace.
+  const std::string name = kCopy + std::to_string(place);
+  // The tools of a script work where it does, also when it has set another scratch workspace, or has opened their toolbox
+  // in the copy.
   const String now = settingText(settings, GPEnvConstants::c_packageWorkspace);
-  if (toSystemPath(now.view()).filename() == name) return now;
+  const std::string nameNow = toSystemPath(now.view()).filename().string();
+  if (nameNow == name || (now == folder && nameNow.starts_with(kCopy))) return now;
   if (mayWrite(package) && !ServerRequestScope::current()) return folder;
   const auto scratch = scratchPlace(GPEnvConstants::c_scratchFolder,
                                     settingText(settings, GPEnvConstants::c_scratchWorkspace));
@@ -126,26 +149,23 @@ ValuesInWorkingPackage::~ValuesInWorkingPackage() {
     if (isInput(parameter.get())) GPFunctionBase::PackGPValue(value.get(), parameter.get());
 }
 
+WithinPackage::WithinPackage(const String& folder)
+    : scope_(packageAround,
+             folder.IsEmpty() ? packageAround.shared() : std::make_shared<const String>(folder)) {}
+
+String WithinPackage::folder() { return packageAround.get() ? *packageAround.get() : String(); }
+
 ComPtr<IGPEnvironmentManager> settingsForHandedOn(IArray* parameters,
                                                   const ComPtr<IGPEnvironmentManager>& settings) {
-  const String package = settingText(settings.get(), GPEnvConstants::c_packageWorkspace) + L"/";
-  std::set<std::wstring> places;
-  bool isHandedOn = false;
-  if (package.GetLength() < 2 || GPFunctionBase::GetOverwriteOutputs(settings.get())) return settings;
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value;
-    if (!isOutput(parameter.get()) ||
-        told(parameter, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived)
-      continue;
-    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    const String path = textOf(value.get());
-    if (path.IsEmpty()) continue;
-    if (!path.StartsWith(package.view())) return settings;
-    if (places.empty()) places = placesWritten(package);
-    if (!places.contains(path.Mid(package.GetLength()).str())) return settings;
-    isHandedOn = true;
-  }
-  if (!isHandedOn) return settings;
+  const String package = settingText(settings.get(), GPEnvConstants::c_packageWorkspace);
+  if (package.IsEmpty() || GPFunctionBase::GetOverwriteOutputs(settings.get())) return settings;
+  const auto outputs = outputsOf(parameters, GPFunctionBase::GetCurrentWorkspace(settings.get()));
+  if (outputs.empty()) return settings;
+  const auto written = placesWritten(package);
+  const auto isHandedOn = [&](const String& output) {
+    return std::ranges::any_of(written, [&](const String& place) { return isSamePlace(output, place); });
+  };
+  if (!std::ranges::all_of(outputs, isHandedOn)) return settings;
   const auto own = settingsWithin(settings.get(), nullptr);
   check(query<IGPEnvironmentManagerSettings>(own)->put_OverwriteOutput(VARIANT_TRUE));
   return own;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/com/array.h"
+#include "platform/com/caller.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/parameter.h"
 #include "platform/text/string.h"
@@ -36,8 +37,19 @@ class ValuesInWorkingPackage {
   std::vector<std::pair<ComPtr<IGPParameter>, ComPtr<IGPValue>>> before_;
 };
 
-// Data that the tools of a package hand to each other lies there from the start. Who writes nothing else may replace it,
-// whatever the settings say: answers others then.
+// Until its end what runs is a part of a tool from this folder, and works where that does, also when it comes from the
+// installation. Empty: of the one around it.
+class WithinPackage {
+ public:
+  explicit WithinPackage(const String& folder);
+  static String folder();  // empty outside of all
+
+ private:
+  const OfCaller<const String>::Scope scope_;
+};
+
+// What the tools of a package hand to each other lies there from the start. One that writes nothing else may replace it,
+// whatever its settings say: they are answered with that right then.
 ComPtr<IGPEnvironmentManager> settingsForHandedOn(IArray* parameters,
                                                   const ComPtr<IGPEnvironmentManager>& settings);
 

@@ -33,6 +33,7 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/swizzle.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/outsidedata.h"
 #include "src/consolidation/warnings.h"
 
@@ -532,7 +533,7 @@ ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source) {
   if (const auto copied = run.copies.copyOf(sourceName.get()))
     return elementAt(run, catalogPathOf(copied.get()));
   Target& target = run.targetOf(folder);
-  const String copy = freeFile(target.commonFolder(), target.fileName(file.GetFile()));
+  const String copy = freeFile(folderForFile(run, target, path), target.fileName(file.GetFile()));
   const bool isDocument = kindOf(toSystemPath(path.view())) == FileKind::document;
   if (isDocument)
     copyDocument(run, path, copy);

@@ -38,6 +38,7 @@ struct InHand {
   // A model or a process. Its values are read with these settings (toolboxes/toolsettings.h).
   ComPtr<IGPEnvironmentManager> settings = {};
   std::vector<ParameterLayer> parameterLayers = {};
+  bool isShown = false;  // what a run has made: nobody asks for that
 };
 
 }  // namespace qiro::consolidation

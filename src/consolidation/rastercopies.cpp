@@ -25,6 +25,7 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/securedmetadata.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {
@@ -162,7 +163,7 @@ ComPtr<IDataset> copyInto(PackageRun& run, const Source& source, Target& target,
          L"never written anew.");
   if (!extent || isWhole) {
     ComPtr<IDataset> copy;
-    const auto folder = convert ? nullptr : openFolder(target.commonFolder());
+    const auto folder = convert ? nullptr : openFolder(folderForFile(run, target, source.path));
     check(dataset->Copy(name, convert ? &target.workspace() : folder.get(), copy.out()));
     return copy;
   }
@@ -179,8 +180,8 @@ ComPtr<IDataset> copyInto(PackageRun& run, const Source& source, Target& target,
   tool.clip(own.get());
   tool.storeLike(*raster);
   if (convert) target.workspace();  // it is there before the tool looks for it
-  const String path =
-      (convert ? target.workspacePath() : target.commonFolder()) + L"/" + String(writtenNameOf(name.view()));
+  const String path = (convert ? target.workspacePath() : folderForFile(run, target, source.path)) + L"/" +
+                      String(writtenNameOf(name.view()));
   tool.run(L"CopyRaster_management", source.path, path);
   target.needsCompacting |= convert;
   return datasetAt(run, path);

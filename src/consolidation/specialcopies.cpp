@@ -17,6 +17,7 @@
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/packrows.h"
 #include "src/consolidation/securedmetadata.h"
+#include "src/consolidation/toolboxes/handedon.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -32,8 +33,9 @@ void copyWithParts(const String& file, const String& copy) {
   }
 }
 
-String placeInPackage(const Source& source, Target& target) {
-  return target.commonFolder() + L"/" + target.fileName(FileSystemPath(source.path).GetFile());
+String placeInPackage(const PackageRun& run, const Source& source, Target& target) {
+  return folderForFile(run, target, source.path) + L"/" +
+         target.fileName(FileSystemPath(source.path).GetFile());
 }
 
 ComPtr<IDataset> datasetIn(const PackageRun& run, const String& path) {
@@ -60,7 +62,7 @@ void renameCoordinates(IXYEventSourceName& points, const NamesInCopy& names) {
 }  // namespace
 
 ComPtr<IDataset> copyTextTable(PackageRun& run, const Source& source, Target& target) {
-  const String copy = placeInPackage(source, target);
+  const String copy = placeInPackage(run, source, target);
   copyWithParts(source.path, copy);
   if (const String metadata = source.path + L".xml"; FileExists(metadata.view()))
     copyFileAsItMayTravel(metadata, copy + L".xml");
@@ -90,7 +92,7 @@ ComPtr<IDataset> copyShapefile(PackageRun& run, const Source& source, Target& ta
   const auto table = query<ITable>(source.dataset);
   if (!table) throw Failure{E_NOTIMPL, L"'" + source.path.str() + L"' cannot be packaged as files."};
   const Options& options = run.options;
-  const String copy = placeInPackage(source, target);
+  const String copy = placeInPackage(run, source, target);
   const auto wanted = wantedRows(run, *table);
   if (!wanted && !options.schemaOnly && !options.spatialReference) {
     copyWithParts(source.path, copy);
@@ -100,7 +102,7 @@ ComPtr<IDataset> copyShapefile(PackageRun& run, const Source& source, Target& ta
   ComPtr<IWorkspace> workspace;
   const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
   if (!factory) throw E_FAIL;
-  check(factory->OpenFromFile(target.commonFolder(), 0, workspace.out()));
+  check(factory->OpenFromFile(FileSystemPath(copy).GetPath(), 0, workspace.out()));
   CopyOptions how{.schemaOnly = options.schemaOnly,
                   .reference = options.spatialReference.get(),
                   .filter = wanted.get(),

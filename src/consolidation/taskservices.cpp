@@ -40,7 +40,7 @@ ComPtr<ILayer> layerOf(IPropertySet* layers, const wchar_t* task, const wchar_t*
 String pathOnServer(const String& path) {
   const GPCatalogPath whole(path);
   const String holder = whole.GetPath().IsEmpty() ? path : whole.GetPath();
-  if (path.IsEmpty() || staysOutside(holder) ) return path;
+  if (path.IsEmpty() || staysOutside(holder)) return path;
   const String file = whole.GetFile();
   const bool isFile = file.FindNoCase(L".shp") >= 0 || file.FindNoCase(L".dbf") >= 0;
   const bool isInGeodatabase = !GPCatalogPath(holder).GetDatabase().IsEmpty() && FileExists(holder.view());

@@ -47,6 +47,8 @@ class RootSearch {
   }
   void widen(const String& home, const String& script, const wchar_t* text) {
     const auto needs = needsOf(run_, home, script, text);
+    if (!needs->writers.empty())
+      for (const auto& said : needs->paths) run_.tools.made.add(said.path, said.path);
     if (isWrittenIn(root_.view(), needs->root.view())) root_ = needs->root;
     for (const String& path : needs->toolboxes) {
       ComPtr<IUnknown> opened;

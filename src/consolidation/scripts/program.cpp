@@ -28,6 +28,7 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/tools.h"
@@ -133,7 +134,7 @@ void Program::bringFound() {
                                nameOf(unread.script), unread.line, unread.reason));
   tellOfSecrets(), tellOfWhatStaysAway();
   for (const String& folder : needs_->folders)
-    if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder));
+    if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder)), bringWhatIsMade(folder);
   for (const auto& opened : needs_->opened) bringOpened(opened);
   for (const String& folder : needs_->whole) bringFolder(folder);
   bringTools();
@@ -297,11 +298,20 @@ void Program::bringDataOf(const String& geodatabase) {
   if (!workspace || staysOnServer(run_.options, *workspace)) return packData(run_, geodatabase), void();
   Target& target = run_.targetOf(workspace);
   noteName(run_, geodatabase, target.workspacePath());
+  bringWhatIsMade(geodatabase);
   if (run_.targets.isCopiedWhole(workspace.get())) return;
   target.isNeeded = true;
   target.workspace();
   check(workspace->get_DatasetNames(qiroDTAny, names.out()));
   bringNamed(geodatabase, *workspace, names.get());
+}
+
+// Other tools make it, and it is not here yet: words name it like all that is.
+void Program::bringWhatIsMade(const String& holder) {
+  if (run_.tools.made.isEmpty()) return;
+  for (const std::wstring& word : needs_->words)
+    if (const String* const path = run_.tools.made.find(holder + L"/" + word); path && !isHere(*path))
+      packData(run_, *path);
 }
 
 // Servers call a table "town.public.trees", and scripts "trees". "public.trees" gets the name that the table has

@@ -9,6 +9,7 @@
 #include "src/consolidation/scripts/program.h"
 #include "src/consolidation/scripts/programparts.h"
 #include "src/consolidation/scripts/scripttexts.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/warnings.h"
@@ -27,7 +28,8 @@ String asSeenInPackage(const PackageRun& run, const String& path) {
 String packPath(PackageRun& run, const String& path) {
   const AsItIs here(run.options);
   if (isPlainFolder(path)) return {};
-  const bool isThere = FileExists(path.view()) || !dataPath(run, {}, path).IsEmpty();
+  const bool isThere =
+      FileExists(path.view()) || !dataPath(run, {}, path).IsEmpty() || isMadeByTools(run, path);
   return isThere ? packData(run, path) : String();
 }
 
@@ -48,14 +50,22 @@ String Program::placeOf(const String& path) {
   if (!run_.folders.arePlacesKept()) return packPath(run_, path);
   if (kept.IsEmpty() || holdsHome(path)) return {};
   if (isScript(path) && read_.contains(path.str())) return kept;  // copied with the others
-  if (isPlainFolder(path)) return needFolder(kept), kept;
+  if (isPlainFolder(path)) return needFolder(kept), bringWhatIsMade(path), kept;
   if (isDatabase(path) && FileExists(path.view())) bringDataOf(path);  // scripts may make it themselves
   if (isDatabase(path)) return placeOfNew(path);
-  if (!FileExists(path.view()) && dataPath(run_, {}, path).IsEmpty()) return placeOfNew(path);
+  if (!isHere(path)) {
+    const String place = placeOfNew(path);
+    if (isMadeByTools(run_, path)) run_.tools.data.emplace(path.str(), place);
+    return place;
+  }
   if (!run_.options.stagingLayout && mayBring(run_, path)) packWhatShows(run_, path, L"", true);
   const String copy = packData(run_, path);
   // Parts of a shapefile come with it, and "shp/north" may stand for all of them.
   return FileExists(kept.view()) || copy.StartsWith((kept + L".").view()) ? kept : copy;
+}
+
+bool Program::isHere(const String& path) const {
+  return FileExists(path.view()) || !dataPath(run_, {}, path).IsEmpty();
 }
 
 void Program::needFolder(const String& folder) {

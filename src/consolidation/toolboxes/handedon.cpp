@@ -1,168 +1,183 @@
 #include "src/consolidation/toolboxes/handedon.h"
 
-#include <filesystem>
+#include <algorithm>
 
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/gp/layervalues.h"
-#include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
-#include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
+#include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/datadecisions.h"
+#include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/packdata.h"
+#include "src/consolidation/toolboxes/toolwalk.h"
 #include "src/consolidation/warnings.h"
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
 namespace {
 
-using Places = std::map<String, String, LessNoCase>;  // in the package: new ones by old ones
+// --- Who makes what ----------------------------------------------------------------------------------------
 
-// Tools name their outputs in many ways: in models, tasks and defaults.
-class ToolPlaces {
+class Makers {
  public:
-  ToolPlaces(PackageRun& run, const Places& places) : run_(run), places_(places) {}
+  explicit Makers(KnownData& made) : made_(made) {}
 
-  void change(IGPTool& tool) {
-    RunningTracker::goOn();
-    changeDefaults(tool);
-    if (const auto model = query<IGPModelTool>(&tool)) changeModel(*model);
-    if (const auto task = query<IGPTask>(&tool)) changeTask(*task);
-    const TravellingFolder package(run_.folders.package());
-    check(tool.Store());
-  }
-  void change(IMdProcess& process) {
-    ComPtr<IArray> parameters;
-    ComPtr<IGPEnvironmentManager> settings;
-    check(process.get_Parameters(parameters.out()));
-    check(process.get_EnvironmentManager(settings.out()));
-    changeAll(parameters.get());
-    changeSettings(settings.get());
+  void goThrough(IGPToolbox& toolbox) {
+    ComPtr<IEnumGPTool> tools;
+    if (query<IScriptFileToolbox>(&toolbox)) return;  // its script says where
+    check(toolbox.get_Tools(tools.out()));
+    for (const ComPtr<IGPTool>& tool : elementsOf(tools)) goThrough(tool);
   }
 
  private:
-  void changeDefaults(IGPTool& tool) {
-    ComPtr<IArray> parameters;
-    const auto own = query<IGPToolParameters>(&tool);
-    if (!own) return;
-    check(tool.get_ParameterInfo(parameters.out()));
-    changeAll(parameters.get());
-    check(own->putref_Parameters(parameters.get()));
+  void goThrough(const ComPtr<IGPTool>& tool) {
+    const auto toolbox = told(tool, &IGPTool::get_Toolbox);
+    const auto isTool = [&](const auto& known) { return isSameObject(known, tool); };
+    if (told(toolbox, &IGPToolbox::get_PathName).IsEmpty() || query<IScriptFileToolbox>(toolbox)) return;
+    if (std::ranges::any_of(seen_, isTool)) return;
+    seen_.push_back(tool);
+    RunningTracker::goOn();
+    if (const auto own = query<IGPToolParameters>(tool)) {
+      ComPtr<IArray> parameters;
+      check(tool->get_ParameterInfo(parameters.out()));
+      noteOutputs(parameters.get());
+    }
+    if (const auto task = query<IGPTask>(tool)) goThrough(told(task, &IGPTask::get_Process).get());
+    if (const auto model = query<IGPModelTool>(tool)) {
+      ComPtr<IEnumMdProcess> processes;
+      check(told(model, &IGPModelTool::get_Model)->get_Processes(processes.out()));
+      for (const ComPtr<IMdProcess>& process : elementsOf(processes)) goThrough(process.get());
+    }
   }
-  void changeModel(IGPModelTool& tool) {
-    ComPtr<IToolModel> model;
-    ComPtr<IEnumMdProcess> processes;
-    ComPtr<IEnumGPVariable> variables;
-    ComPtr<IGPVariableManager> settings;
-    check(tool.get_Model(model.out()));
-    check(model->get_Processes(processes.out()));
-    check(model->get_Variables(variables.out()));
-    check(model->get_VariableManager(settings.out()));
-    for (const ComPtr<IMdProcess>& process : elementsOf(processes)) change(*process);
-    for (const ComPtr<IGPVariable>& variable : elementsOf(variables))
-      changeValue(query<IGPValue>(variable).get());
-    changeSettings(query<IGPEnvironmentManager>(settings).get());
-    check(tool.putref_Model(model.get()));
-  }
-  void changeTask(IGPTask& task) {
-    ComPtr<IMdProcess> process;
+  void goThrough(IMdProcess* process) {
     ComPtr<IArray> parameters;
-    check(task.get_Process(process.out()));
     if (!process) return;
-    change(*process);
-    check(task.putref_Process(process.get()));
     check(process->get_Parameters(parameters.out()));
-    for (const auto& ofProcess : elementsOf<IGPParameter>(parameters)) {
-      std::int32_t given = 0;
-      ComPtr<IGPParameter> parameter;
-      ComPtr<IGPDomain> choices;
-      const String name = nameOf(ofProcess.get());
-      check(task.GetParameter(name, &given, parameter.out(), choices.out()));
-      if (!parameter) continue;
-      changeValue(told(parameter, &IGPParameter::get_Value).get());
-      check(task.PutParameter(name, given, parameter.get(), choices.get()));
+    noteOutputs(parameters.get());
+    if (const auto tool = told(process, &IMdProcess::get_Tool)) goThrough(tool);
+  }
+  void noteOutputs(IArray* parameters) {
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      ComPtr<IGPValue> value;
+      if (!isOutput(parameter.get())) continue;
+      check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+      const String path = textOf(value.get());
+      if (!GPCatalogPath(path).IsRelative() && !staysOutside(path)) made_.add(path, path);
     }
   }
-  void changeAll(IArray* parameters) {
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters))
-      changeValue(told(parameter, &IGPParameter::get_Value).get());
+
+  KnownData& made_;
+  std::vector<ComPtr<IGPTool>> seen_;
+};
+
+// The geodatabase that data lies in, or its folder.
+String holderOf(const String& path) {
+  const String database = GPCatalogPath(path).GetDatabase();
+  return database.IsEmpty() || database == path ? FileSystemPath(path).GetPath() : database;
+}
+
+ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& holder) {
+  ComPtr<IUnknown> opened;
+  ComPtr<IWorkspace> folder;
+  if (!GPCatalogPath(holder).GetDatabase().IsEmpty()) {
+    check(run.utilities->OpenDatasetFromPath(holder, opened.out()));
+    return query<IWorkspace>(opened);
   }
-  void changeSettings(IGPEnvironmentManager* settings) {
-    ComPtr<IArray> all;
-    if (settings) check(settings->GetEnvironments(all.out()));
-    for (const auto& setting : elementsOf<IGPEnvironment>(all)) {
-      VARIANT_BOOL isSet = VARIANT_FALSE;
-      if (const auto flag = query<IGPEnvironmentSetFlag>(setting)) check(flag->get_IsSet(&isSet));
-      if (isSet) changeValue(told(setting, &IGPEnvironment::get_Value).get());
-    }
-  }
-  void changeValue(IGPValue* value) {
+  check(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)->OpenFromFile(holder, 0, folder.out()));
+  return folder;
+}
+
+// --- One place for both --------------------------------------------------------------------------------------
+
+// Tools name their outputs in many ways: in models, tasks and defaults.
+class NewPlaces : public ToolWalk {
+ public:
+  using Places = std::map<String, String, LessNoCase>;  // in the package: new ones by old ones
+  explicit NewPlaces(const Places& places) : places_(places) {}
+
+ private:
+  void changeValue(IGPValue* value) override {
     changePaths(value, [&](const String& path) {
       const auto now = places_.find(path);
       return NewPath{now == places_.end() ? String() : now->second};
     });
   }
 
-  PackageRun& run_;
   const Places& places_;
 };
 
-// Where the tools of the package look for data that lies there here; empty where none does. One may ask for a whole
-// workspace.
-String placeAsked(const std::map<std::wstring, String>& asked, const std::wstring& path) {
-  std::wstring rest;
-  for (String place(path); place.GetLength() > 1; place = FileSystemPath(place).GetPath()) {
-    const auto known = asked.find(place.str());
-    const String found = known == asked.end() ? String() : known->second + rest.c_str();
-    if (known != asked.end() && (rest.empty() || GPCatalogPath(found).Exists())) return found;
-    rest = path.substr(FileSystemPath(place).GetPath().GetLength());
-  }
+// Where tools look for data that another one makes; empty where none does. They may ask for all that a workspace has.
+String placeAsked(PackageRun& run, const KnownData& asked, const String& path) {
+  if (const String* const copy = asked.find(path)) return *copy;
+  for (String holder = FileSystemPath(path).GetPath(); holder.GetLength() > 1;
+       holder = FileSystemPath(holder).GetPath())
+    if (const String* const copy = asked.find(holder))
+      return GPCatalogPath(path).Exists() ? packData(run, path) : *copy + path.Mid(holder.GetLength());
   return {};
 }
 
 }  // namespace
 
+void noteWhatToolsMake(PackageRun& run, IGPToolbox& toolbox) { Makers(run.tools.made).goThrough(toolbox); }
+
+bool isMadeByTools(const PackageRun& run, const String& path) {
+  return run.tools.made.find(path) && FileExists(holderOf(path).view());
+}
+
 String placeToBeMade(PackageRun& run, const String& path) {
-  const String database = GPCatalogPath(path).GetDatabase();
-  ComPtr<IUnknown> opened;
-  if (database.IsEmpty() || database == path || !FileExists(database.view())) return {};
-  if (FAILED(run.utilities->OpenDatasetFromPath(database, opened.out())) || !query<IWorkspace>(opened)) return {};
-  Target& target = run.targetOf(query<IWorkspace>(opened));
+  const String holder = holderOf(path);
+  Target& target = run.targetOf(workspaceAt(run, holder));
+  if (GPCatalogPath(holder).GetDatabase().IsEmpty()) {
+    run.tools.scriptFolders.insert(target.folder().str());
+    return target.folderPath() + L"/" + target.fileName(FileSystemPath(path).GetFile());
+  }
   target.isNeeded = true;
   target.workspace();
-  run.tools.awaited.insert(canonicalPath(path.view()));
-  return target.workspacePath() + path.Mid(database.GetLength());
+  return target.workspacePath() + path.Mid(holder.GetLength());
+}
+
+const String& folderForFile(const PackageRun& run, Target& target, const String& file) {
+  return isMadeByTools(run, file) ? target.folder() : target.commonFolder();
 }
 
 void joinPlaces(PackageRun& run, IMdProcess* process) {
-  std::map<std::wstring, String> asked;
-  std::set<std::wstring> withServer;
-  Places places;
-  for (const auto& [path, copy] : run.tools.data) asked.emplace(canonicalPath(path), copy);
-  for (const std::wstring& path : run.tools.kept) withServer.insert(canonicalPath(path));
-  for (const auto& [path, scratch] : run.tools.outputs.all()) {
-    if (withServer.contains(path))
+  KnownData asked;
+  NewPlaces::Places places;
+  const String& release = run.folders.release();
+  for (const auto& [path, copy] : run.tools.data)
+    if (!run.tools.shown.contains(path)) asked.add(path, copy);
+  for (const std::wstring& path : run.tools.kept) asked.add(path, path);
+  const auto made = run.tools.outputs.all();
+  for (const auto& [path, scratch] : made) {
+    const String place = placeAsked(run, asked, path);
+    if (place.IsEmpty()) continue;
+    if (!isWrittenIn(place.view(), release.view()) || hasConnectionFile(place)) {
       warn(L"One tool makes '" + String(path) +
-           L"', and another reads it. At the server the first writes to its scratch place, and the other reads what "
-           L"the server has there.");
-    const String place = placeAsked(asked, path);
-    run.tools.awaited.erase(path);
-    if (place.IsEmpty() || !run.folders.hold(place)) continue;
+           L"', and another reads it. At the server the first writes to its scratch "
+           L"place, and the other reads what the server has there.");
+      continue;
+    }
     places[scratch] = place;
-    run.tools.writers.insert(place.Mid(run.folders.release().GetLength() + 1).str());
+    run.tools.writers.insert(place.Mid(release.GetLength() + 1).str());
   }
-  for (const std::wstring& path : run.tools.awaited)
-    throw Failure{E_FAIL, L"'" + path + L"' does not exist or cannot be opened."};
   if (places.empty()) return;
-  ToolPlaces all(run, places);
-  for (const auto& known : run.tools.packedTools) all.change(*known.copy);
-  if (process) all.change(*process);
+  NewPlaces all(places);
+  for (const auto& known : run.tools.packedTools) {
+    RunningTracker::goOn();
+    all.changeTool(*known.copy);
+    const TravellingFolder package(run.folders.package());
+    check(known.copy->Store());
+  }
+  if (process) all.changeProcess(*process);
 }
 
 }  // namespace qiro::consolidation

@@ -7,11 +7,17 @@
 
 namespace qiro::consolidation {
 
-// For data that a tool asks for and that is not here: where another tool of the package may make it.
-String placeToBeMade(PackageRun& run, const String& path);
+// Where the tools of a toolbox write, and those that they run: before the first of them is packed.
+void noteWhatToolsMake(PackageRun& run, IGPToolbox& toolbox);
+// Whether one of them makes the data at a path, whose folder or geodatabase is there.
+bool isMadeByTools(const PackageRun& run, const String& path);
 
-// When all tools are packed, and before anything is made of them. `process`: that of a result, or null. Throws for data
-// that is not here, and that none of them makes.
+// The place of such data when it is not here yet.
+String placeToBeMade(PackageRun& run, const String& path);
+// The folder for a file of a target's source: what tools make anew has to lie where they work.
+const String& folderForFile(const PackageRun& run, Target& target, const String& file);
+
+// When all tools are packed, and before anything is made of them. `process`: that of a result, or null.
 void joinPlaces(PackageRun& run, IMdProcess* process);
 
 }  // namespace qiro::consolidation

@@ -112,7 +112,7 @@ String packNewData(PackageRun& run, const String& path) {
   recordNeedsOfMap(run);
   const auto element = elementAt(run, path);
   if (!element && hasConnectionFile(path)) return leadToServer(run, path);
-  if (const String made = element ? String() : placeToBeMade(run, path); !made.IsEmpty()) return made;
+  if (!element && isMadeByTools(run, path)) return placeToBeMade(run, path);
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element)) return packWhole(run, path, *element);
   const auto opened = datasetAt(run, path);
@@ -130,7 +130,9 @@ String packData(PackageRun& run, const String& path) {
   if (const String there = placeThatCame(run, path); !there.IsEmpty()) return there;
   if (!mayBringData(run, path)) return placeOfMissing(run, path);
   const auto known = run.tools.data.find(path.str());
+  if (!run.inHand.isShown) run.tools.shown.erase(path.str());
   if (known != run.tools.data.end()) return known->second;
+  if (run.inHand.isShown) run.tools.shown.insert(path.str());
   const String copy = packNewData(run, path);
   if (!copy.IsEmpty()) run.tools.data.emplace(path.str(), copy);
   return copy;

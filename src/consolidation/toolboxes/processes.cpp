@@ -141,7 +141,9 @@ std::set<std::wstring> packValuesOf(PackageRun& run, IMdProcess& process, Proces
     const ValueUse valueUse{.parameter = nameOf(parameter.get()),
                             .withData = use != ProcessUse::StaysHere,
                             .withMemory = use == ProcessUse::Shows};
+    run.inHand.isShown = use == ProcessUse::Shows && !isInput(parameter.get());
     const auto now = packedValue({run, value, *parameter, use, valueUse});
+    run.inHand.isShown = false;
     if (isSameObject(now.get(), value.get())) continue;
     check(process.PutValue(nameOf(parameter.get()), now.get()));
     check(query<IGPParameterEdit>(parameter)->put_Altered(altered));

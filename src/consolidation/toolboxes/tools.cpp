@@ -16,6 +16,7 @@
 #include "src/consolidation/scripts/packageroot.h"
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/takeninhand.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
@@ -91,6 +92,7 @@ ComPtr<IGPToolbox> packagedToolbox(PackageRun& run, const ComPtr<IGPToolbox>& to
   for (const auto& known : run.tools.toolboxes)
     if (isSameObject(known.source, toolbox)) return known.copy;
   if (const auto came = toolboxThatCame(run, pathOf(toolbox.get()))) return came;
+  noteWhatToolsMake(run, *toolbox);
   const bool isPython = query<IScriptFileToolbox>(toolbox) != nullptr;
   if (!run.folders.arePlacesKept() && (isPython || hasScripts(*toolbox)))
     run.folders.keepPlaces(rootOf(run, *toolbox));

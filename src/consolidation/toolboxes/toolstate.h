@@ -14,6 +14,7 @@
 #include "platform/gp/toolbox.h"
 #include "platform/json/json.h"
 #include "platform/text/string.h"
+#include "src/consolidation/toolboxes/knowndata.h"
 #include "src/consolidation/toolboxes/scratchplaces.h"
 
 namespace qiro::consolidation {
@@ -52,7 +53,8 @@ struct ToolState {
 
   // Data and files, by the paths that name them.
   std::map<std::wstring, String> data;   // their copies
-  std::set<std::wstring> awaited;        // what is not here, and another tool has to make (handedon.h)
+  KnownData made;                        // where tools write (handedon.h)
+  std::set<std::wstring> shown;          // data that came with a result, and that no tool asks for
   std::set<std::wstring> kept;           // those that stay with the server, and are noted
   std::map<std::wstring, bool> holders;  // folders and geodatabases: whether the server has them
   std::map<std::wstring, String> files;  // help and layer files; empty for one that cannot be packed
@@ -62,7 +64,7 @@ struct ToolState {
   std::set<std::wstring> told;                   // warnings about scripts, which several tools may share
   std::map<std::wstring, std::wstring> scripts;  // what each copy was made from
   std::set<std::wstring> scriptFolders;          // that they may write into: they are there also when empty
-  std::set<std::wstring> writers;                // those that write beside their data
+  std::set<std::wstring> writers;                // those that write beside their data, and what tools hand on
 
   // What the folders of toolboxes and maps may bring, and the links in others to what they may not.
   std::map<std::pair<std::wstring, std::wstring>, bool> named;

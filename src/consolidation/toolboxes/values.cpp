@@ -26,6 +26,7 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/ownrows.h"
@@ -132,7 +133,8 @@ ComPtr<IGPValue> packText(PackageRun& run, const ComPtr<IGPValue>& value) {
   if (const auto packed = packListInText(run, value)) return packed;
   if (isWholePath(text) && staysWithServer(run, text)) return isKeptByReference(run, text), value;
   const String parent = FileSystemPath(text).GetPath();
-  const bool isHere = isWholePath(text) && (path.Exists() || !dataPath(run, {}, text).IsEmpty());
+  const bool isHere =
+      isWholePath(text) && (path.Exists() || !dataPath(run, {}, text).IsEmpty() || isMadeByTools(run, text));
   const bool namesMachine = isWholePath(text) && parent.GetLength() > 1 && isFolder(parent.view());
   if (!isHere && !namesMachine) return warnOfMention(run, L"The text '" + text + L"'", text.str()), value;
   const bool isPlainFolder = isFolder(text.view()) && path.GetDatabase().IsEmpty();
@@ -182,6 +184,7 @@ ComPtr<IGPValue> missing(PackageRun& run, const ComPtr<IGPValue>& value, const V
   if (!use.mayBeMissing || !isData(value) || exists(run, value)) return nullptr;
   const String text = textOf(value.get());
   if (!isWholePath(text) || run.folders.hold(text) || staysWithServer(run, text)) return value;
+  if (isMadeByTools(run, text)) return nullptr;
   warn(L"'" + text + L"' is not there, and does not come along.");
   return use.withData ? sameKindAt(value, placeOfMissing(run, text)) : value;
 }
@@ -210,9 +213,10 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   const auto element = elementOf(run, value);
   if (!element && !use.withData) return value;
   if (const auto packed = element ? nullptr : packStoredPath(run, value)) return packed;
-  if (!element) return packText(run, value);
-  check(element->get_CatalogPath(name.out()));
-  const String path(name.c_str());
+  const bool isMissing = !element && isData(value) && isWholePath(textOf(value.get()));
+  if (!element && !isMissing) return packText(run, value);
+  if (element) check(element->get_CatalogPath(name.out()));
+  const String path = element ? String(name.c_str()) : textOf(value.get());
   if (path.IsEmpty() || isMadeAnew(run, value, path, use)) return value;
   if (!run.options.stagingLayout && !MapOfTools::ofThread())
     packWhatShows(run, path, use.parameter, use.withData);

@@ -1,0 +1,40 @@
+#include "src/consolidation/toolboxes/knowndata.h"
+
+#include "platform/geodatabase/place.h"
+#include "platform/os/canonicalpath.h"
+#include "platform/text/catalogpath.h"
+#include "src/consolidation/connectionfiles.h"
+
+namespace qiro::consolidation {
+namespace {
+
+// Without the owner of a table, or the ending of a file.
+String plainName(const String& path) {
+  const GPCatalogPath place(path);
+  const String name = place.GetFile(), database = place.GetDatabase();
+  const bool isInDatabase = !database.IsEmpty() && database != path;
+  return isInDatabase ? name.Mid(name.ReverseFind(L'.') + 1) : place.GetBaseName();
+}
+
+// No server is asked.
+bool isSame(const String& path, const String& other) {
+  if (path == other) return true;
+  if (hasConnectionFile(path) || hasConnectionFile(other))
+    return canonicalPath(path.view()) == canonicalPath(other.view());
+  return Place::at(path, L"") == Place::at(other, L"");
+}
+
+}  // namespace
+
+void KnownData::add(const String& path, const String& noted) {
+  byName_.emplace(plainName(path), Data{path, noted});
+}
+
+const String* KnownData::find(const String& path) const {
+  const auto [first, last] = byName_.equal_range(plainName(path));
+  for (auto known = first; known != last; ++known)
+    if (isSame(known->second.path, path)) return &known->second.noted;
+  return nullptr;
+}
+
+}  // namespace qiro::consolidation

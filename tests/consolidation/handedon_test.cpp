@@ -1,0 +1,285 @@
+// Tools that hand data to each other at a fixed place, MID: run from a package by its user, and from a service by
+// clients, while all that its author has is gone. What they hand on has 3 rows when they are packed.
+#include <thread>
+
+#include "platform/server/environment.h"
+#include "tests/consolidation/registered.h"
+#include "tests/consolidation/scriptpacking.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+// What a tool does: models step by step, with what each step is given and what that has for its second parameter; scripts
+// are Python. IN is what its user gives, OUT what he gets.
+struct Step {
+  std::string tool, first, second;
+};
+struct Tool {
+  const char* name;
+  qiroGPToolKind kind;
+  std::vector<Step> steps;
+  const char* script = "";
+};
+constexpr auto kModel = qiroGPToolKindModel, kScript = qiroGPToolKindScript, kTask = qiroGPToolKindTask;
+const Tool kTools[] = {
+    {"Prepare", kModel, {{"CopyFeatures_sample", "IN", "MID"}}},
+    {"PrepareTask", kTask, {{"CopyFeatures_sample", "TOWN/city.gdb/points", "MID"}}},
+    {"Clean", kModel, {{"DeleteFeatures_sample", "MID", "NUM > 1"}}},
+    {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
+    {"ReportScript", kScript, {}, "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
+    {"ReportByName",
+     kScript,
+     {},
+     "tovask.env.workspace = 'HOLDER'\ntovask.CopyFeatures_sample('NAME', tovask.GetParameterAsText(1))"},
+    {"PrepareScript",
+     kScript,
+     {},
+     "tovask.env.overwriteOutput = True\ntovask.CopyFeatures_sample(tovask.GetParameterAsText(0), 'MID')"},
+    {"All", kModel, {{"Prepare", "IN", ""}, {"Report", "", "OUT"}}},
+    {"AllClean", kModel, {{"Prepare", "IN", ""}, {"Clean", "", ""}, {"Report", "", "OUT"}}},
+    {"AllScript", kModel, {{"Prepare", "IN", ""}, {"ReportScript", "", "OUT"}}},
+    {"RunsModel",
+     kScript,
+     {},
+     "tovask.AddToolbox('TOWN/Town.tbx')\ntovask.Prepare_town(tovask.GetParameterAsText(0))\n"
+     "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
+    {"RunsTask",
+     kScript,
+     {},
+     "tovask.AddToolbox('TOWN/Town.tbx')\ntovask.PrepareTask_town(tovask.GetParameterAsText(0))\n"
+     "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
+    {"Alone", kModel, {{"CopyFeatures_sample", "IN", "MID"}, {"CopyFeatures_sample", "MID", "OUT"}}},
+    {"Outer", kModel, {{"Prepare", "IN", ""}, {"CopyFeatures_sample", "MID", "OUT"}}},
+};
+
+// A run of a tool, and how many rows its user gives.
+struct Use {
+  const char* tool;
+  int rows = 0;
+};
+struct Case {
+  const char* name;
+  std::vector<const char*> tools;  // as they were made
+  std::vector<Use> runs;
+  const char* told;  // how many rows each run gives its user
+};
+const Case kCases[] = {
+    {"a model runs both", {"Prepare", "Report", "All"}, {{"All", 9}}, "9"},
+    {"the same, packed first", {"All", "Prepare", "Report"}, {{"All", 9}}, "9"},
+    {"rows are deleted between", {"Prepare", "Clean", "Report", "AllClean"}, {{"AllClean", 9}}, "2"},
+    {"the next step is a script", {"Prepare", "ReportScript", "AllScript"}, {{"AllScript", 9}}, "9"},
+    {"a script runs a model", {"Prepare", "RunsModel"}, {{"RunsModel", 9}}, "9"},
+    {"a script runs a task", {"PrepareTask", "RunsTask"}, {{"RunsTask", 9}}, "9"},
+    {"one after the other",
+     {"Prepare", "Report"},
+     {{"Prepare", 9}, {"Report"}, {"Prepare", 7}, {"Report"}},
+     "- 9 - 7"},
+    {"a task, read by a model", {"PrepareTask", "Report"}, {{"PrepareTask", 7}, {"Report"}}, "- 7"},
+    {"a task, read by a script",
+     {"PrepareTask", "ReportScript"},
+     {{"PrepareTask", 7}, {"ReportScript"}},
+     "- 7"},
+    {"a script that puts its name together",
+     {"Prepare", "ReportByName"},
+     {{"Prepare", 7}, {"ReportByName"}},
+     "- 7"},
+    {"made by a script", {"PrepareScript", "Report"}, {{"PrepareScript", 7}, {"Report"}}, "- 7"},
+    {"one model alone", {"Alone"}, {{"Alone", 9}, {"Alone", 7}}, "9 7"},
+    {"read by the outer model", {"Prepare", "Outer"}, {{"Outer", 9}, {"Outer", 7}}, "9 7"},
+};
+
+enum class Way : std::uint8_t { desk, service };
+
+class HandedOn : public ScriptPacking {
+ protected:
+  void SetUp() override {
+    ScriptPacking::SetUp();
+    createPoints(L"points", 9);
+    fs::create_directory(users);
+    for (const int rows : {3, 5, 6, 7, 9})
+      qiro::test::run("ogr2ogr '" + (users / (std::to_string(rows) + ".shp")).string() + "' '" + file() +
+                      "' points -where 'NUM < " + std::to_string(rows) + "'");
+    closeWorkspace();
+    fs::copy(folder.path() / "city.gdb", folder.path() / "plain.gdb", fs::copy_options::recursive);
+    openWorkspace(), createPoints(L"mid", 3), closeWorkspace();
+  }
+
+  // --- What its author has ---
+
+  std::string filled(std::string text) const {
+    for (const auto& [word, place] :
+         {std::pair{"MID", mid}, {"TOWN", town}, {"HOLDER", mid.parent_path()}, {"NAME", mid.filename()}})
+      for (std::size_t at; (at = text.find(word)) != text.npos;)
+        text.replace(at, std::strlen(word), place.string());
+    return text;
+  }
+  // With 3 rows at MID, or nothing.
+  void makeTown(const char* place, bool hasMid, const std::vector<const char*>& tools) {
+    fs::remove_all(town), fs::remove_all(away), fs::create_directories(town / "shapes");
+    mid = town / place;
+    fs::copy(folder.path() / (hasMid ? "city.gdb" : "plain.gdb"), town / "city.gdb",
+             fs::copy_options::recursive);
+    if (hasMid && mid.extension() == ".shp")
+      for (const char* const ending : {".shp", ".shx", ".dbf", ".prj"})
+        fs::copy(users / ("3" + std::string(ending)), fs::path(mid).replace_extension(ending));
+    const auto toolbox = newToolbox(town, "Town");
+    // Models name tools that are there.
+    std::vector<ComPtr<IGPTool>> made;
+    for (const char* const name : tools) makeTool(*toolbox, toolCalled(name), made.emplace_back());
+    for (std::size_t i = 0; i < made.size(); ++i) fillTool(*toolbox, toolCalled(tools[i]), made[i]);
+  }
+  static const Tool& toolCalled(const std::string& name) {
+    return *std::ranges::find_if(kTools, [&](const Tool& tool) { return tool.name == name; });
+  }
+  ComPtr<IGPTool> findTool(IGPToolbox& toolbox, const std::string& name) const {
+    ComPtr<IGPTool> tool;
+    if (name.find('_') == name.npos)
+      EXPECT_OK(toolbox.OpenTool(fromUtf8(name).c_str(), tool.out())) << name;
+    else
+      EXPECT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(fromUtf8(name).c_str(), tool.out()))
+          << name;
+    return tool;
+  }
+  static ComPtr<IGPValue> variable(const wchar_t* name, const wchar_t* type, const std::wstring& value) {
+    const auto made = create<IGPVariable>(CLSID_GPVariable);
+    made->put_Name(name), made->putref_DataType(dataTypeByName(type).get());
+    EXPECT_OK(made->putref_Value(valueOf(type, value.c_str()).get()));
+    return query<IGPValue>(made);
+  }
+  // With what its user gives as variables.
+  ComPtr<IMdProcess> processOf(IGPToolbox& toolbox, const Step& step) const {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto put = [&](const wchar_t* parameter, const wchar_t* type, const std::string& text) {
+      if (text.empty()) return;
+      const auto value = text == "IN" ? variable(L"in_features", type, (town / "city.gdb/points").wstring())
+                         : text == "OUT" ? variable(L"out_features", type, (town / "made.shp").wstring())
+                                         : valueOf(type, fromUtf8(filled(text)).c_str());
+      EXPECT_OK(process->PutValue(parameter, value.get())) << pendingError();
+    };
+    const bool deletes = step.tool == "DeleteFeatures_sample";
+    EXPECT_OK(process->putref_Tool(findTool(toolbox, step.tool).get()));
+    put(L"in_features", L"GPFeatureLayer", step.first);
+    put(deletes ? L"where" : L"out_features", deletes ? L"GPSQLExpression" : L"DEFeatureClass", step.second);
+    return process;
+  }
+  static void makeTool(IGPToolbox& toolbox, const Tool& wanted, ComPtr<IGPTool>& tool) {
+    const auto parameters = create<IArray>(CLSID_Array);
+    const auto takes = [&](const char* word) {
+      return wanted.kind == kScript || std::ranges::any_of(wanted.steps, [&](const Step& step) {
+               return step.first == word || step.second == word;
+             });
+    };
+    ASSERT_OK(
+        toolbox.CreateTool(wanted.kind, fromUtf8(wanted.name).c_str(), L"", L"", L"", nullptr, tool.out()));
+    if (wanted.kind == kTask) return;
+    if (takes("IN"))
+      parameters->Add(
+          parameterOf(L"in_features", L"GPFeatureLayer", nullptr, qiroGPParameterTypeOptional).get());
+    if (takes("OUT"))
+      parameters->Add(parameterOf(L"out_features", L"DEFeatureClass", nullptr, qiroGPParameterTypeOptional,
+                                  qiroGPParameterDirectionOutput)
+                          .get());
+    ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(parameters.get()));
+    ASSERT_OK(tool->Store());
+  }
+  void fillTool(IGPToolbox& toolbox, const Tool& wanted, const ComPtr<IGPTool>& tool) const {
+    ComPtr<IToolModel> model;
+    if (wanted.kind == kScript) {
+      const std::string text = "import tovask\n" + filled(wanted.script);
+      ASSERT_OK(query<IGPScriptText>(tool)->put_Text(fromUtf8(text).c_str()));
+    } else if (wanted.kind == kTask) {
+      ASSERT_OK(query<IGPTask>(tool)->putref_Process(processOf(toolbox, wanted.steps[0]).get()));
+    } else {
+      ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+      for (const Step& step : wanted.steps)
+        ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(processOf(toolbox, step).get()));
+      ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+    }
+    ASSERT_OK(tool->Store()) << wanted.name;
+  }
+
+  // --- Its package, and who uses that ---
+
+  // Answers where the toolbox is.
+  fs::path pack(Way way) {
+    ConsolidateProjectClass packing;
+    fs::remove_all(package), fs::remove_all(elsewhere), fs::create_directory(package);
+    const std::wstring file = (town / "Town.tbx").wstring();
+    const auto set = create<ISet>(CLSID_Set);
+    set->Add(toolboxAt(file).get());
+    const HRESULT hr =
+        way == Way::desk
+            ? packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false,
+                                           L"", nullptr, nullptr, nullptr)
+            : packing.StageGPService(file.c_str(), false, L"Town", true, true, package.wstring().c_str(), L"",
+                                     nullptr, static_cast<qiroTellixVersion>(5), nullptr, nullptr, nullptr);
+    EXPECT_OK(hr) << pendingError();
+    EXPECT_FALSE(holds(folder.path().string())) << "names of this machine";
+    set->RemoveAll();
+    fs::rename(package, elsewhere);
+    fs::rename(town, away);
+    return elsewhere / (way == Way::desk ? "v105" : "v101") / "Town.tbx";
+  }
+  // How many rows it gives; else what it tells.
+  std::string runTool(const fs::path& toolbox, const Use& run, Way way, const fs::path& own) {
+    std::optional<ServerRequestScope> request;
+    if (way == Way::service) request.emplace(ServerRequest{});
+    const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+    const fs::path made = own / "made.shp";
+    ComPtr<IGPEnvironmentManager> settings;
+    ComPtr<IGPEnvironment> scratch;
+    ComPtr<IArray> parameters;
+    ComPtr<IGPMessages> messages;
+    BString words;
+    fs::create_directories(own / "scratch");
+    qiro::test::run("rm -f '" + own.string() + "'/made.*");
+    EXPECT_OK(geoprocessor->get_EnvironmentManager(settings.out()));
+    EXPECT_OK(settings->FindEnvironment(L"scratchWorkspace", scratch.out()));
+    EXPECT_OK(settings->SetEnvironmentValue(scratch.get(), Variant((own / "scratch").wstring().c_str())));
+    const auto tool = findTool(*toolboxAt(toolbox), run.tool);
+    EXPECT_OK(tool->get_ParameterInfo(parameters.out()));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+      BString name;
+      parameter->get_Name(name.out());
+      const auto put = [&](const wchar_t* type, const fs::path& path) {
+        query<IGPParameterEdit>(parameter)->putref_Value(valueOf(type, path.wstring().c_str()).get());
+      };
+      if (name == L"in_features" && run.rows > 0)
+        put(L"GPFeatureLayer", users / (std::to_string(run.rows) + ".shp"));
+      if (name == L"out_features" && toolCalled(run.tool).kind != kTask) put(L"DEFeatureClass", made);
+    }
+    if (FAILED(geoprocessor->Execute(tool.get(), parameters.get(), nullptr, messages.out()))) {
+      query<IGPMessage>(messages)->get_Description(words.out());
+      return narrow(words.view());
+    }
+    return fs::exists(made) ? std::to_string(count(query<ITable>(dataset(made.wstring())).get())) : "-";
+  }
+
+  const fs::path town = folder.path() / "town", users = folder.path() / "users",
+                 elsewhere = folder.path() / "else where", away = folder.path() / "away";
+  fs::path mid;
+};
+
+TEST_F(HandedOn, ComesToWhoReadsIt) {
+  for (const auto& [place, hasMid] : {std::pair{"city.gdb/mid", true},
+                                      {"city.gdb/mid", false},
+                                      {"shapes/mid.shp", true},
+                                      {"shapes/mid.shp", false}})
+    for (const Way way : {Way::desk, Way::service})
+      for (const Case& each : kCases) {
+        SCOPED_TRACE(std::string(each.name) + ", " + place + (hasMid ? "" : ", not there") +
+                     (way == Way::desk ? ", desk" : ", service"));
+        makeTown(place, hasMid, each.tools);
+        const fs::path toolbox = pack(way);
+        std::string told;
+        for (const Use& run : each.runs)
+          told += (told.empty() ? "" : " ") + runTool(toolbox, run, way, folder.path() / "client");
+        EXPECT_EQ(told, each.told);
+        fs::remove_all(folder.path() / "client");
+      }
+}
+
+}  // namespace
+}  // namespace qiro::test
