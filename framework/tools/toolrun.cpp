@@ -25,6 +25,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/descriptions.h"
+#include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/errortext.h"
@@ -294,6 +295,11 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   return hr;
 }
 
+// They ask for themselves what they may.
+bool runsOthers(IGPTool* tool) {
+  return query<IGPModelTool>(tool) || query<IGPScriptTool>(tool) || query<IGPTask>(tool);
+}
+
 // `bind` puts the values into the parameters, where they do not have them yet.
 template <class Bind>
 HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cancel,
@@ -312,8 +318,7 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     const auto allowed = settingsForHandedOn(parameters.get(), settings);
     RETURN_IF_FAILED(prepare(tool, parameters.get(), allowed.get(), messages));
     question.pause();
-    // What a model or script runs asks for itself.
-    const auto& own = folder.IsEmpty() ? allowed : settings;
+    const auto& own = runsOthers(tool) ? settings : allowed;
     const HRESULT hr = execute(tool, parameters.get(), cancel, own.get(), messages);
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;

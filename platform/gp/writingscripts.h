@@ -1,5 +1,5 @@
-// A package whose scripts write beside their data has a file of this name beside its toolboxes, with the names of
-// those scripts.
+// A package whose tools write into it has a file of this name beside its toolboxes, with the names of its scripts that do
+// and the places of what tools hand to each other.
 #pragma once
 
 namespace qiro {

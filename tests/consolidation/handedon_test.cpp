@@ -1,5 +1,6 @@
 // Tools that hand data to each other at a fixed place, MID: run from a package by its user, and from a service by
 // clients, while all that its author has is gone. What they hand on has 3 rows when they are packed.
+#include <array>
 #include <thread>
 
 #include "platform/server/environment.h"
@@ -27,6 +28,8 @@ const Tool kTools[] = {
     {"Prepare", kModel, {{"CopyFeatures_sample", "IN", "MID"}}},
     {"PrepareTask", kTask, {{"CopyFeatures_sample", "TOWN/city.gdb/points", "MID"}}},
     {"Clean", kModel, {{"DeleteFeatures_sample", "MID", "NUM > 1"}}},
+    {"PrepareHere", kModel, {{"CopyFeatures_sample", "IN", "NAME"}}},
+    {"ReportHere", kModel, {{"CopyFeatures_sample", "NAME", "OUT"}}},
     {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
     {"ReportScript", kScript, {}, "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"ReportByName",
@@ -54,43 +57,44 @@ const Tool kTools[] = {
     {"Outer", kModel, {{"Prepare", "IN", ""}, {"CopyFeatures_sample", "MID", "OUT"}}},
 };
 
-// A run of a tool, and how many rows its user gives.
+// A toolbox, and what its tools give one after the other: each run is of a new client, or of the package's user.
 struct Use {
   const char* tool;
-  int rows = 0;
+  int rows = 0;  // that its user gives
 };
 struct Case {
+  std::vector<Use> runs;
+  const char* told;  // how many rows each gives; "-" for none
+};
+struct Toolbox {
   const char* name;
   std::vector<const char*> tools;  // as they were made
-  std::vector<Use> runs;
-  const char* told;  // how many rows each run gives its user
+  std::vector<Case> cases;
 };
-const Case kCases[] = {
-    {"a model runs both", {"Prepare", "Report", "All"}, {{"All", 9}}, "9"},
-    {"the same, packed first", {"All", "Prepare", "Report"}, {{"All", 9}}, "9"},
-    {"rows are deleted between", {"Prepare", "Clean", "Report", "AllClean"}, {{"AllClean", 9}}, "2"},
-    {"the next step is a script", {"Prepare", "ReportScript", "AllScript"}, {{"AllScript", 9}}, "9"},
-    {"a script runs a model", {"Prepare", "RunsModel"}, {{"RunsModel", 9}}, "9"},
-    {"a script runs a task", {"PrepareTask", "RunsTask"}, {{"RunsTask", 9}}, "9"},
-    {"one after the other",
-     {"Prepare", "Report"},
-     {{"Prepare", 9}, {"Report"}, {"Prepare", 7}, {"Report"}},
-     "- 9 - 7"},
-    {"a task, read by a model", {"PrepareTask", "Report"}, {{"PrepareTask", 7}, {"Report"}}, "- 7"},
-    {"a task, read by a script",
-     {"PrepareTask", "ReportScript"},
-     {{"PrepareTask", 7}, {"ReportScript"}},
-     "- 7"},
-    {"a script that puts its name together",
-     {"Prepare", "ReportByName"},
-     {{"Prepare", 7}, {"ReportByName"}},
-     "- 7"},
-    {"made by a script", {"PrepareScript", "Report"}, {{"PrepareScript", 7}, {"Report"}}, "- 7"},
-    {"one model alone", {"Alone"}, {{"Alone", 9}, {"Alone", 7}}, "9 7"},
-    {"read by the outer model", {"Prepare", "Outer"}, {{"Outer", 9}, {"Outer", 7}}, "9 7"},
+const Toolbox kToolboxes[] = {
+    {"models",
+     {"All", "Prepare", "Clean", "Report", "AllClean", "PrepareTask", "Outer", "Alone", "PrepareHere",
+      "ReportHere"},
+     {{{{"All", 9}}, "9"},
+      {{{"AllClean", 9}}, "2"},
+      {{{"Outer", 9}, {"Outer", 7}}, "9 7"},
+      {{{"Alone", 9}, {"Alone", 7}}, "9 7"},
+      {{{"Prepare", 9}, {"Report"}, {"Prepare", 7}, {"Report"}}, "- 9 - 7"},
+      {{{"PrepareHere", 5}, {"ReportHere"}, {"Prepare", 7}, {"ReportHere"}}, "- 5 - 7"},
+      {{{"PrepareTask", 7}, {"Report"}}, "- 7"}}},
+    {"scripts",
+     {"Prepare", "PrepareTask", "ReportScript", "ReportByName", "RunsModel", "RunsTask", "AllScript"},
+     {{{{"AllScript", 9}}, "9"},
+      {{{"RunsModel", 9}}, "9"},
+      {{{"RunsTask", 7}}, "7"},
+      {{{"Prepare", 9}, {"ReportScript"}, {"Prepare", 7}, {"ReportByName"}}, "- 9 - 7"},
+      {{{"PrepareTask", 5}, {"ReportScript"}}, "- 5"}}},
+    {"made by a script", {"Report", "PrepareScript"}, {{{{"PrepareScript", 7}, {"Report"}}, "- 7"}}},
 };
 
-enum class Way : std::uint8_t { desk, service };
+// How tools come to who uses them. A service may have a toolbox of tasks, built tool by tool.
+enum class Way : std::uint8_t { desk, service, tasks };
+constexpr const char* kWays[] = {"on a desk", "in a service", "in a service of tasks"};
 
 class HandedOn : public ScriptPacking {
  protected:
@@ -160,6 +164,10 @@ class HandedOn : public ScriptPacking {
     };
     const bool deletes = step.tool == "DeleteFeatures_sample";
     EXPECT_OK(process->putref_Tool(findTool(toolbox, step.tool).get()));
+    const bool isInWorkspace = step.first == "NAME" || step.second == "NAME";
+    const auto settings =
+        isInWorkspace ? environments({{L"workspace", mid.parent_path().wstring().c_str()}}) : environments();
+    EXPECT_OK(process->putref_EnvironmentManager(settings.get()));
     put(L"in_features", L"GPFeatureLayer", step.first);
     put(deletes ? L"where" : L"out_features", deletes ? L"GPSQLExpression" : L"DEFeatureClass", step.second);
     return process;
@@ -202,30 +210,40 @@ class HandedOn : public ScriptPacking {
 
   // --- Its package, and who uses that ---
 
-  // Answers where the toolbox is.
-  fs::path pack(Way way) {
+  // Answers what was told, and leaves the package where nothing else is.
+  std::string pack(Way way) {
     ConsolidateProjectClass packing;
+    const auto messages = create<IGPMessages>(CLSID_GPMessages);
+    BString told;
     fs::remove_all(package), fs::remove_all(elsewhere), fs::create_directory(package);
-    const std::wstring file = (town / "Town.tbx").wstring();
-    const auto set = create<ISet>(CLSID_Set);
-    set->Add(toolboxAt(file).get());
-    const HRESULT hr =
-        way == Way::desk
-            ? packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), nullptr, false,
-                                           L"", nullptr, nullptr, nullptr)
-            : packing.StageGPService(file.c_str(), false, L"Town", true, true, package.wstring().c_str(), L"",
-                                     nullptr, static_cast<qiroTellixVersion>(5), nullptr, nullptr, nullptr);
-    EXPECT_OK(hr) << pendingError();
-    EXPECT_FALSE(holds(folder.path().string())) << "names of this machine";
-    set->RemoveAll();
-    fs::rename(package, elsewhere);
-    fs::rename(town, away);
-    return elsewhere / (way == Way::desk ? "v105" : "v101") / "Town.tbx";
+    const std::wstring file = (town / "Town.tbx").wstring(), to = package.wstring();
+    {
+      const RunningMessages running(messages.get());
+      const auto toolbox = toolboxAt(file);
+      const auto set = create<ISet>(CLSID_Set);
+      set->Add(toolbox.get());
+      const HRESULT hr =
+          way == Way::desk ? packing.ConsolidateToolboxes(set.get(), true, true, to.c_str(), nullptr, false,
+                                                          L"", nullptr, nullptr, nullptr)
+          : way == Way::service
+              ? packing.StageGPService(file.c_str(), false, L"Town", true, true, to.c_str(), L"", nullptr,
+                                       static_cast<qiroTellixVersion>(5), nullptr, nullptr, nullptr)
+              : packing.ConsolidateTask(toolbox.get(), true, true, to.c_str(), nullptr, false, false, true,
+                                        true, L"", nullptr, nullptr, nullptr);
+      if (FAILED(hr)) return "refused: " + pendingError();
+    }
+    query<IGPMessage>(messages)->get_Description(told.out());
+    EXPECT_EQ(holds(folder.path().string()), !KnownStores::folder.empty()) << "names of this machine";
+    fs::rename(package, elsewhere), fs::rename(town, away);
+    return narrow(told.view());
   }
+  fs::path release(Way way) const { return elsewhere / (way == Way::desk ? "v105" : "v101"); }
   // How many rows it gives; else what it tells.
-  std::string runTool(const fs::path& toolbox, const Use& run, Way way, const fs::path& own) {
+  std::string runTool(const Use& run, Way way, const fs::path& own) const {
     std::optional<ServerRequestScope> request;
-    if (way == Way::service) request.emplace(ServerRequest{});
+    if (way != Way::desk) request.emplace(ServerRequest{});
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<IUnknown> toolbox, rows;
     const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
     const fs::path made = own / "made.shp";
     ComPtr<IGPEnvironmentManager> settings;
@@ -238,7 +256,9 @@ class HandedOn : public ScriptPacking {
     EXPECT_OK(geoprocessor->get_EnvironmentManager(settings.out()));
     EXPECT_OK(settings->FindEnvironment(L"scratchWorkspace", scratch.out()));
     EXPECT_OK(settings->SetEnvironmentValue(scratch.get(), Variant((own / "scratch").wstring().c_str())));
-    const auto tool = findTool(*toolboxAt(toolbox), run.tool);
+    const fs::path file = release(way) / (way == Way::tasks ? "package_sd.tbx" : "Town.tbx");
+    EXPECT_OK(query<IGPUtilitiesData>(utilities)->OpenToolbox(file.wstring().c_str(), toolbox.out()));
+    const auto tool = findTool(*query<IGPToolbox>(toolbox), run.tool);
     EXPECT_OK(tool->get_ParameterInfo(parameters.out()));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       BString name;
@@ -254,31 +274,105 @@ class HandedOn : public ScriptPacking {
       query<IGPMessage>(messages)->get_Description(words.out());
       return narrow(words.view());
     }
-    return fs::exists(made) ? std::to_string(count(query<ITable>(dataset(made.wstring())).get())) : "-";
+    if (!fs::exists(made)) return "-";
+    EXPECT_OK(utilities->OpenDatasetFromPath(made.wstring().c_str(), rows.out()));
+    return std::to_string(count(query<ITable>(rows).get()));
   }
 
   const fs::path town = folder.path() / "town", users = folder.path() / "users",
-                 elsewhere = folder.path() / "else where", away = folder.path() / "away";
+                 elsewhere = folder.path() / "else where", away = folder.path() / "away",
+                 client = folder.path() / "client";
   fs::path mid;
 };
 
 TEST_F(HandedOn, ComesToWhoReadsIt) {
-  for (const auto& [place, hasMid] : {std::pair{"city.gdb/mid", true},
-                                      {"city.gdb/mid", false},
-                                      {"shapes/mid.shp", true},
-                                      {"shapes/mid.shp", false}})
-    for (const Way way : {Way::desk, Way::service})
-      for (const Case& each : kCases) {
-        SCOPED_TRACE(std::string(each.name) + ", " + place + (hasMid ? "" : ", not there") +
-                     (way == Way::desk ? ", desk" : ", service"));
-        makeTown(place, hasMid, each.tools);
-        const fs::path toolbox = pack(way);
+  const std::tuple<const char*, bool, Way> towns[] = {
+      {"city.gdb/mid", true, Way::tasks},
+      {"city.gdb/mid", false, Way::service},
+      {"shapes/mid.shp", true, Way::service},
+      {"shapes/mid.shp", false, Way::desk},
+  };
+  for (const auto& [place, hasMid, way] : towns)
+    for (const Toolbox& toolbox : kToolboxes) {
+      SCOPED_TRACE(std::string(toolbox.name) + ", " + place + (hasMid ? " " : ", not there, ") +
+                   kWays[static_cast<int>(way)]);
+      makeTown(place, hasMid, toolbox.tools);
+      const std::string packed = pack(way);
+      EXPECT_EQ(packed.find("refused"), packed.npos) << packed;
+      for (const Case& each : toolbox.cases) {
         std::string told;
-        for (const Use& run : each.runs)
-          told += (told.empty() ? "" : " ") + runTool(toolbox, run, way, folder.path() / "client");
-        EXPECT_EQ(told, each.told);
-        fs::remove_all(folder.path() / "client");
+        for (const Use& run : each.runs) told += (told.empty() ? "" : " ") + runTool(run, way, client);
+        EXPECT_EQ(told, each.told) << each.runs[0].tool;
+        fs::remove_all(client);
       }
+    }
+}
+
+// Each has what he has made himself, and who has made nothing what was packed.
+TEST_F(HandedOn, IsEachClientsOwn) {
+  for (const char* const place : {"city.gdb/mid", "shapes/mid.shp"}) {
+    SCOPED_TRACE(place);
+    makeTown(place, true, {"Prepare", "Report", "All"});
+    pack(Way::service);
+    std::array<std::string, 4> told;
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 4; ++i)
+      clients.emplace_back([&, i] {
+        for (int request = 0; request < 5; ++request)
+          told[i] +=
+              runTool({"All", std::array{5, 6, 7, 9}[i]}, Way::service, client / std::to_string(i)) + " ";
+      });
+    for (std::thread& each : clients) each.join();
+    EXPECT_EQ(told, (std::array<std::string, 4>{"5 5 5 5 5 ", "6 6 6 6 6 ", "7 7 7 7 7 ", "9 9 9 9 9 "}));
+    EXPECT_EQ(runTool({"Report"}, Way::service, client / "last"), "3");
+    fs::remove_all(client);
+  }
+}
+
+TEST_F(HandedOn, StaysWithThePackagesUser) {
+  makeTown("city.gdb/mid", true, {"Prepare", "Report", "All"});
+  pack(Way::desk);
+  EXPECT_EQ(runTool({"Report"}, Way::desk, client), "3");
+  EXPECT_EQ(runTool({"All", 7}, Way::desk, client), "7");
+  EXPECT_EQ(runTool({"All", 6}, Way::desk, client), "6");
+  EXPECT_EQ(runTool({"Report"}, Way::desk, client), "6");
+}
+
+// Only then do services work in copies.
+TEST_F(HandedOn, IsWhatOneToolMakesAndAnotherReads) {
+  const std::pair<std::vector<const char*>, bool> cases[] = {{{"Prepare"}, false},
+                                                             {{"Report", "Clean"}, false},
+                                                             {{"Alone"}, false},
+                                                             {{"Prepare", "Outer"}, false},
+                                                             {{"Prepare", "Report"}, true}};
+  for (const auto& [tools, isHandedOn] : cases)
+    for (const char* const place : {"city.gdb/mid", "shapes/mid.shp"}) {
+      makeTown(place, true, tools);
+      pack(Way::service);
+      std::string written;
+      readFile((release(Way::service) / "writes.txt").wstring(), written);
+      EXPECT_EQ(written, isHandedOn ? place + std::string("\n") : "") << tools[0];
+    }
+}
+
+TEST_F(HandedOn, IsRefusedWhereNobodyMakesIt) {
+  for (const char* const place : {"city.gdb/mid", "shapes/mid.shp"}) {
+    makeTown(place, false, {"Report"});
+    const std::string told = pack(Way::desk);
+    EXPECT_NE(told.find("refused"), told.npos) << told;
+    EXPECT_NE(told.find((town / place).string() + "' does not exist"), told.npos) << told;
+  }
+}
+
+// The server's own data is nobody's to replace.
+TEST_F(HandedOn, IsToldWhereTheServerHasIt) {
+  const ClassRegistration registration =
+      registerClass<KnownStores>(CLSID_DataStoreRegistry, L"test.KnownStores");
+  makeTown("city.gdb/mid", true, {"Prepare", "Report"});
+  KnownStores::folder = town.wstring();
+  const std::string told = pack(Way::service);
+  KnownStores::folder.clear();
+  EXPECT_NE(told.find("One tool makes '" + mid.string() + "', and another reads it"), told.npos) << told;
 }
 
 }  // namespace

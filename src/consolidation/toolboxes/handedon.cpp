@@ -18,6 +18,7 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/packdata.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolboxes/toolwalk.h"
 #include "src/consolidation/warnings.h"
 #include "src/utilities/valuepaths.h"
@@ -29,7 +30,7 @@ namespace {
 
 class Makers {
  public:
-  explicit Makers(KnownData& made) : made_(made) {}
+  explicit Makers(PackageRun& run) : run_(run) {}
 
   void goThrough(IGPToolbox& toolbox) {
     ComPtr<IEnumGPTool> tools;
@@ -46,15 +47,19 @@ class Makers {
     if (std::ranges::any_of(seen_, isTool)) return;
     seen_.push_back(tool);
     RunningTracker::goOn();
+    const WithinToolbox here(run_, told(toolbox, &IGPToolbox::get_PathName));
     if (const auto own = query<IGPToolParameters>(tool)) {
       ComPtr<IArray> parameters;
       check(tool->get_ParameterInfo(parameters.out()));
       noteOutputs(parameters.get());
     }
     if (const auto task = query<IGPTask>(tool)) goThrough(told(task, &IGPTask::get_Process).get());
-    if (const auto model = query<IGPModelTool>(tool)) {
+    if (const auto own = query<IGPModelTool>(tool)) {
       ComPtr<IEnumMdProcess> processes;
-      check(told(model, &IGPModelTool::get_Model)->get_Processes(processes.out()));
+      const auto model = told(own, &IGPModelTool::get_Model);
+      const WithSettings its(
+          run_, query<IGPEnvironmentManager>(told(model, &IToolModel::get_VariableManager)).get());
+      check(model->get_Processes(processes.out()));
       for (const ComPtr<IMdProcess>& process : elementsOf(processes)) goThrough(process.get());
     }
   }
@@ -62,7 +67,10 @@ class Makers {
     ComPtr<IArray> parameters;
     if (!process) return;
     check(process->get_Parameters(parameters.out()));
-    noteOutputs(parameters.get());
+    {
+      const WithSettings its(run_, told(process, &IMdProcess::get_EnvironmentManager).get());
+      noteOutputs(parameters.get());
+    }
     if (const auto tool = told(process, &IMdProcess::get_Tool)) goThrough(tool);
   }
   void noteOutputs(IArray* parameters) {
@@ -70,12 +78,13 @@ class Makers {
       ComPtr<IGPValue> value;
       if (!isOutput(parameter.get())) continue;
       check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-      const String path = textOf(value.get());
-      if (!GPCatalogPath(path).IsRelative() && !staysOutside(path)) made_.add(path, path);
+      const String path = value ? pathMeant(run_, textOf(value.get())) : String();
+      if (!path.IsEmpty() && !GPCatalogPath(path).IsRelative() && !staysOutside(path))
+        run_.tools.made.add(path, path);
     }
   }
 
-  KnownData& made_;
+  PackageRun& run_;
   std::vector<ComPtr<IGPTool>> seen_;
 };
 
@@ -127,7 +136,7 @@ String placeAsked(PackageRun& run, const KnownData& asked, const String& path) {
 
 }  // namespace
 
-void noteWhatToolsMake(PackageRun& run, IGPToolbox& toolbox) { Makers(run.tools.made).goThrough(toolbox); }
+void noteWhatToolsMake(PackageRun& run, IGPToolbox& toolbox) { Makers(run).goThrough(toolbox); }
 
 bool isMadeByTools(const PackageRun& run, const String& path) {
   return run.tools.made.find(path) && FileExists(holderOf(path).view());

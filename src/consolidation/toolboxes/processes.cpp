@@ -43,6 +43,11 @@ bool exists(const PackageRun& run, const ComPtr<IGPValue>& value) {
   return SUCCEEDED(run.utilities->Exists(value.get(), &answer)) && answer;
 }
 
+String scratchPlaceOf(PackageRun& run, const String& path) {
+  const GPCatalogPath whole(pathMeant(run, path));
+  return run.tools.outputs.of(whole, !whole.GetDatabase().IsEmpty());
+}
+
 ComPtr<IGPValue> inScratchPlace(PackageRun& run, const ComPtr<IGPValue>& value) {
   BString text;
   const auto copy = cloneOf(value);
@@ -57,7 +62,7 @@ ComPtr<IGPValue> inScratchPlace(PackageRun& run, const ComPtr<IGPValue>& value) 
   const GPCatalogPath path(text.c_str());
   if (path.IsEmpty() || staysOutside(path) || liesInOutputPlace(run, path) || (layer && path.IsRelative()))
     return layer ? copy : value;
-  const String place = run.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
+  const String place = scratchPlaceOf(run, path);
   check(element ? element->put_CatalogPath(place) : layer->put_NameString(place));
   return copy;
 }

@@ -33,6 +33,8 @@ void markAltered(IMdProcess& process, bool withEmpty);
 
 // A value of the same kind in the scratch places, under the name that it has. What is no data stays.
 ComPtr<IGPValue> inScratchPlace(PackageRun& run, const ComPtr<IGPValue>& value);
+// Where that is for data that a tool makes at a path.
+String scratchPlaceOf(PackageRun& run, const String& path);
 bool exists(const PackageRun& run, const ComPtr<IGPValue>& value);
 
 }  // namespace qiro::consolidation

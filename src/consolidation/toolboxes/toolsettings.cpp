@@ -4,6 +4,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/gp/valuetext.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/variantvalue.h"
@@ -102,6 +103,18 @@ ComPtr<IGPValue> withVariables(const PackageRun& run, const ComPtr<IGPValue>& va
   if (!variables || !expander || staysOutside(textOf(value.get()))) return value;
   check(expander->ResolveValue(value.get(), variables.get(), filled.out()));
   return filled ? filled : value;
+}
+
+String pathMeant(const PackageRun& run, const String& text) {
+  BString workspace, filled;
+  const auto variables = query<IGPVariableManager>(run.inHand.settings);
+  if (staysOutside(text) || !GPCatalogPath(text).IsRelative()) return text;
+  check(run.utilities->get_CurrentWorkspace(workspace.out()));
+  if (variables)
+    check(create<IInlineVariableExpander>(CLSID_InlineVariableExpander)
+              ->Expand(text, variables.get(), filled.out()));
+  const String path = Place::at(filled.IsEmpty() ? text : String(filled.c_str()), workspace.c_str()).path();
+  return GPCatalogPath(path).GetFile() == GPCatalogPath(text).GetFile() ? path : text;
 }
 
 void packSettings(PackageRun& run, IGPEnvironmentManager& settings) {

@@ -24,6 +24,9 @@ class WithSettings : TakenInHand {
 // The value with its variables filled in, or itself where there are none. Scratch places stay names.
 ComPtr<IGPValue> withVariables(const PackageRun& run, const ComPtr<IGPValue>& value);
 
+// The whole path that a text of a tool means: names lie in the workspace. Where only a run tells the name, the text.
+String pathMeant(const PackageRun& run, const String& text);
+
 // In place: workspaces are places of this machine and go, data that settings name is packed.
 void packSettings(PackageRun& run, IGPEnvironmentManager& settings);
 

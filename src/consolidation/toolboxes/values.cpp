@@ -161,7 +161,7 @@ ComPtr<IGPValue> madeBefore(PackageRun& run, const ComPtr<IGPValue>& value, cons
   const std::wstring place = found.IsEmpty() ? placeOf(value) : canonicalPath(found.view());
   if (place.empty() || !run.inHand.madeHere.contains(place)) return nullptr;
   const GPCatalogPath path(found.IsEmpty() ? textOf(value.get()) : found);
-  const String copy = run.tools.outputs.of(path, !path.GetDatabase().IsEmpty());
+  const String copy = scratchPlaceOf(run, path);
   const auto made = sameKindAt(value, copy);
   keepSaidName(made.get(), saidNameOfCopy(value.get(), path, copy));
   return made;
@@ -213,16 +213,18 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   const auto element = elementOf(run, value);
   if (!element && !use.withData) return value;
   if (const auto packed = element ? nullptr : packStoredPath(run, value)) return packed;
-  const bool isMissing = !element && isData(value) && isWholePath(textOf(value.get()));
-  if (!element && !isMissing) return packText(run, value);
+  // Nothing is there, or not yet.
+  const String text = element || !isData(value) ? String() : textOf(value.get());
+  const String meant = text.IsEmpty() ? text : pathMeant(run, text);
+  if (!element && !isWholePath(text) && !isMadeByTools(run, meant)) return packText(run, value);
   if (element) check(element->get_CatalogPath(name.out()));
-  const String path = element ? String(name.c_str()) : textOf(value.get());
+  const String path = element ? String(name.c_str()) : meant;
   if (path.IsEmpty() || isMadeAnew(run, value, path, use)) return value;
   if (!run.options.stagingLayout && !MapOfTools::ofThread())
     packWhatShows(run, path, use.parameter, use.withData);
   if (!use.withData) return value;
   recordNeedsOfRows(run, value.get());
-  const String copy = packData(run, path);
+  const String copy = packData(run, pathMeant(run, path));
   if (copy.IsEmpty() || copy == path) return value;
   const auto packed = withRowsOf(run, value, sameKindAt(value, copy));
   keepSaidName(packed.get(), saidNameOfCopy(value.get(), path, copy));
