@@ -75,12 +75,6 @@ const Case kCases[] = {
      Drive::onNetwork,
      {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "bob counts 400", "ann adds 1",
       "rests 401"}},
-};
-
-const Case kNotYetFulfilled[] = {
-    {"WhoMayNotWriteReadsWhatAKilledWriterHasLeft",
-     Drive::ofAGroup,
-     {"$ chmod 644 $FILE", "ann stores 50", "ann dies", "bob counts 450", "ann adds 1", "rests 451"}},
     {"WhoMayNotWriteIsKilled",
      Drive::ofAGroup,
      {"$ chmod 644 $FILE", "bob reads 10", "bob dies", "rests 400", "ann copies", "rests 400"}},
@@ -91,6 +85,16 @@ const Case kNotYetFulfilled[] = {
     {"WhoMayNotWriteReadsBesideAWriter",
      Drive::ofAGroup,
      {"$ chmod 644 $FILE", "ann writes 50", "bob counts 400", "ann leaves", "bob counts 450", "rests 450"}},
+    {"ADriveWithoutSharedMemoryDoes",
+     Drive::onNetwork,
+     {"ann adds 2", "ann copies", "bob counts 402", "$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null",
+      "bob counts 402", "ann adds 1", "rests 403"}},
+};
+
+const Case kNotYetFulfilled[] = {
+    {"WhoMayNotWriteReadsWhatAKilledWriterHasLeft",
+     Drive::ofAGroup,
+     {"$ chmod 644 $FILE", "ann stores 50", "ann dies", "bob counts 450", "ann adds 1", "rests 451"}},
     {"TheLastOfSeveralLeavesOneFile",
      Drive::local,
      {"ann begins 20", "bob begins 20", "eve begins 20", "ann waits", "bob waits", "eve waits", "rests 460",
@@ -99,10 +103,6 @@ const Case kNotYetFulfilled[] = {
      Drive::onNetwork,
      {"ann adds 1", "host writes 5", "ann begins 1", "$ sleep 0.5", "host leaves", "ann waits",
       "bob counts 407", "rests 407"}},
-    {"ADriveWithoutSharedMemoryDoes",
-     Drive::onNetwork,
-     {"ann adds 2", "ann copies", "bob counts 402", "$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null",
-      "bob counts 402", "ann adds 1", "rests 403"}},
 };
 
 struct Order {
