@@ -1,5 +1,5 @@
 // Tables that go for new ones of their names. Views, styles and programs of others know the columns by their names, so
-// in GeoPackages the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now and
+// the new ones keep those; triggers and indexes of others are gone, and are told, as are views that lack columns now and
 // tables that refer to rows which are there no more.
 #include <algorithm>
 
@@ -69,8 +69,11 @@ void GeoPackageStore::noteReplaced(std::wstring_view name, std::wstring_view asi
   auto replaced = replaced_.find(String(name));
   if (replaced == replaced_.end()) {
     const auto schema = schemaOf(name);
+    // Geodatabases of ours are read through us: others know the columns of no table there that they have not made.
+    const bool isKnown = factory_ == CLSID_SqliteWorkspaceFactory || !schema->hasOwnEntry();
     const auto nameOf = [&](std::int32_t field) {
-      return field < 0 ? std::wstring() : schema->info.fields[static_cast<std::size_t>(field)].name;
+      return field < 0 || !isKnown ? std::wstring()
+                                   : schema->info.fields[static_cast<std::size_t>(field)].name;
     };
     const ReplacedTable old{nameOf(schema->info.oid), nameOf(schema->info.shape), {}, belongingsOf(name)};
     replaced = replaced_.emplace(String(name), old).first;
@@ -78,10 +81,9 @@ void GeoPackageStore::noteReplaced(std::wstring_view name, std::wstring_view asi
   if (!aside.empty()) replaced->second.aside = aside;
 }
 
-// Geodatabases of ours are read through us: there the columns are called as the tool calls them, whatever lay there.
 void GeoPackageStore::keepNames(TableInfo& info) const {
   const auto old = replaced_.find(String(info.name));
-  if (old == replaced_.end() || factory_ != CLSID_SqliteWorkspaceFactory) return;
+  if (old == replaced_.end()) return;
   const auto keep = [&](std::int32_t field, const std::wstring& name) {
     if (field < 0 || name.empty()) return;
     const std::int32_t found = info.find(name);       // perhaps itself, as "SHAPE" for "Shape"
