@@ -28,7 +28,6 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
-#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/tools.h"
