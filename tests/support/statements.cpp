@@ -20,7 +20,12 @@ int hear(unsigned, void*, void*, void* text) {
   const std::string_view sql = static_cast<const char*>(text);
   const bool isOwn = sql.starts_with("--") || sql.find("'main'.") != sql.npos ||
                      sql.find("\"main\".sqlite_master") != sql.npos;
-  if (!isOwn && sql != "PRAGMA data_version") heard.emplace_back(sql);
+  // Nothing is read when somebody asks whether others have written, or takes a log and gives it back.
+  const auto isAbout = [&](std::string_view setting) {
+    return sql.starts_with("PRAGMA " + std::string(setting));
+  };
+  if (!isOwn && !isAbout("data_version") && !isAbout("journal_mode") && !isAbout("synchronous"))
+    heard.emplace_back(sql);
   return 0;
 }
 

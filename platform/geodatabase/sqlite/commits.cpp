@@ -8,6 +8,8 @@
 // (LogExchange): nobody else writes without a log then, and the log's index counts who writes with one.
 #include <sqlite3.h>
 
+#include <cstring>
+
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/os/fileturn.h"
@@ -90,9 +92,27 @@ bool Database::giveLogBack() {
   return true;
 }
 
+namespace {
+// Of others than SQLite itself, whose R-trees have some that end with the connection.
+bool anyStatement(sqlite3* handle, const auto& isIt) {
+  for (sqlite3_stmt* each = nullptr; (each = sqlite3_next_stmt(handle, each));) {
+    const char* const text = sqlite3_sql(each);
+    if (text && !std::strstr(text, "'main'.") && isIt(each)) return true;
+  }
+  return false;
+}
+}  // namespace
+
+bool Database::isKept() const {
+  return anyStatement(handle_,
+                      [&](auto* each) { return !dataVersion_.is(each) && !schemaVersion_.is(each); });
+}
+
 void Database::rest() {
   const auto lock = guard();
   if (!handle_ || isParents() || inTransaction()) return;
+  // A cursor that inserts has its statement ready.
+  if (anyStatement(handle_, [](auto* each) { return !sqlite3_stmt_readonly(each); })) return;
   try {
     if (!giveLogBack() && !isKept()) close();
   } catch (...) {

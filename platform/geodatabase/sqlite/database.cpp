@@ -396,12 +396,6 @@ bool Database::isAwaited() const { return isWaitedFor(toUtf8(file_)); }
 
 void Database::waitAgain() { sqlite3_busy_handler(handle_, waitForOthers, nullptr); }
 
-bool Database::isKept() const {
-  for (sqlite3_stmt* each = nullptr; (each = sqlite3_next_stmt(handle_, each));)
-    if (!dataVersion_.is(each) && !schemaVersion_.is(each)) return true;
-  return false;
-}
-
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }
 
 Database::Changes Database::changesOfOthers() {

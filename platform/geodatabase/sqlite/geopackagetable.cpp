@@ -126,11 +126,7 @@ bool GeoPackageTable::isSmall() {
                                                 " LIMIT 1 OFFSET " + std::to_string(kFewRows));
   return !beyond.step();
 }
-// Its caller may begin to read here, too, before the first row comes, and there is no log to be had then.
-std::unique_ptr<RowWriter> GeoPackageTable::writer() {
-  store_->database().takeLog();
-  return openWriter(shared_from_this());
-}
+std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this()); }
 
 void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fields,
                              std::span<const Cell> values) {

@@ -222,30 +222,43 @@ class Reader final : public RowReader, public OpenReader {
       kept_->add(row_.empty() ? statement_.cell(column) : row_[static_cast<std::size_t>(column)]);
     row_ = kept_->cells();
   }
+  // Who writes himself sees what he has written, in rows that are still as he has taken them along, or are gone by him. Once
+  // others have written, too, only those that he has are of one state.
   bool takeKept() {
     if (isOfOneMoment_ && store_->database().rowState().own != own_) {
       const auto table = table_.lock();
-      if (!table || table->writes() != writes_) leaveMoment();
+      isLive_ = isLive_ || !table || table->writes() != writes_;
       noteOwn();  // or other tables were written
     }
-    if (rest_.empty()) return false;
-    row_ = rest_.next();
-    nextGiven_ = static_cast<std::size_t>(row_.back().integer);
-    return true;
+    while (!rest_.empty()) {
+      row_ = rest_.next();
+      nextGiven_ = static_cast<std::size_t>(row_.back().integer);
+      if (!isLive_ || haveOthersWritten() || readAgain(row_[0].integer)) return true;
+    }
+    row_ = {};
+    return false;
   }
-  // Who writes himself sees what he has written: he reads on by ids. The log that he has by now keeps the state for him.
-  // Where others have written before, that is gone, and he goes on with what he has.
+  bool readAgain(std::int64_t id) {
+    if (learnTable()) statement_ = {};
+    prepareById();
+    row_ = {};
+    const bool isThere = statement_.bind(1, id).step();
+    if (isThere) keepInHand();
+    statement_.reset();
+    return isThere;
+  }
+  void prepareById() {
+    if (!statement_)
+      statement_ =
+          store_->database().prepare("SELECT " + columns_ + from() + " WHERE " + schema_->key + " = ?");
+    statement_.reset();  // others may write here
+  }
+  // Who changes the row in hand goes on with the newest ones, by their ids.
   void leaveMoment() {
-    if (!isOfOneMoment_ || rest_.empty()) return void(isOfOneMoment_ = false);
-    const bool areAllKept = nextChosen_ == chosen_.size();
-    if (areAllKept && haveOthersWritten()) return forgetChosen();
-    isOfOneMoment_ = false;
+    if (!std::exchange(isOfOneMoment_, false) || rest_.empty()) return;
     if (!row_.empty()) keepInHand();
     nextChosen_ = nextGiven_;
     rest_ = {};
-    if (isStable_ || !store_->database().keepsLog()) return;
-    keepsState_ = true;
-    keepState();
   }
   void forgetChosen() { chosen_.clear(), missed_.clear(), nextChosen_ = 0, isOfOneMoment_ = false; }
   void noteOwn() {
@@ -351,10 +364,7 @@ class Reader final : public RowReader, public OpenReader {
     while (nextChosen_ < chosen_.size()) {
       if (learnTable()) statement_ = {};
       leaveOutChanged();
-      if (!statement_)
-        statement_ =
-            store_->database().prepare("SELECT " + columns_ + from() + " WHERE " + schema_->key + " = ?");
-      statement_.reset();  // others may write here
+      prepareById();
       const std::int64_t id = chosen_[nextChosen_];
       const bool isThere = id != noId && statement_.bind(1, id).step();  // else it is gone
       if ((isThere || isOfOneMoment_) && haveOthersWritten()) continue;
@@ -462,6 +472,7 @@ class Reader final : public RowReader, public OpenReader {
   std::size_t nextGiven_ = 0;        // of the chosen ones, behind the row in hand
   bool isOfOneMoment_ = false;       // without a log
   std::int64_t own_ = -1;            // what this program had written when they were kept
+  bool isLive_ = false;              // it has written to their table since
   std::uint64_t writes_ = 0;         // the same for the table alone
   std::exception_ptr failure_;       // that comes after them
 };

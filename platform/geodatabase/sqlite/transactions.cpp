@@ -66,6 +66,15 @@ GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells
   return beginWriting();
 }
 
+namespace {
+// Where a reader of this connection stands in the way there is no log. But who goes on storing would wait for the disk with
+// each row: then readers let go of the file.
+bool isWorthALog(std::uint64_t transactions) {
+  constexpr std::uint64_t several = 20;
+  return transactions % several == several - 1;
+}
+}  // namespace
+
 // SQLite waits for writers of other processes, but not while a reader of this connection holds an older
 // state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
@@ -77,6 +86,7 @@ void GeoPackageStore::beginTransaction() {
                                                    [](bool* beginning) { *beginning = false; });
   database_.writeHeldRows();  // which are of a transaction before
   database_.takeLog();
+  if (!database_.keepsLog() && isRead() && isWorthALog(begun_)) letReadersGo(), database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
     if (std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();

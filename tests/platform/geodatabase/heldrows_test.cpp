@@ -161,7 +161,7 @@ const Case cases[] = {
        return first + ", " + behindRefresh(jobs, *sorted(jobs));
      },
      "9 8 7 6 5 4 3 2 1 0, 29 28 27 26 25 24 23 22 21 20"},
-    {"there it is told when others have written before all of much data was read", withoutLog,
+    {"so does who reads more than has room in memory", withoutLog,
      [](Jobs& jobs) {
        constexpr int length = 4 << 20;  // the last of twelve have no room in memory
        EXPECT_OK(jobs.table()->AddField(makeField(L"TEXT", qiroFieldTypeString, length).get()));
@@ -171,7 +171,7 @@ const Case cases[] = {
        EXPECT_OK(jobs.table()->UpdateSearchedRows(nullptr, row.get()));
        return behindRefresh(jobs, *sortedByIndex(jobs));
      },
-     "9 8 7 6 5 4, changed"},
+     "9 8 7 6 5 4 3 2 1 0"},
     {"the row in hand is refused when others have taken it, and so are those to come",
      geodatabase | shapefile | onServer,
      [](Jobs& jobs) { return withTaken(jobs, goWith(jobs, *jobs.update(L"VAL = 0"), take, 10)); },
