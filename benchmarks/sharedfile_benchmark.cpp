@@ -7,6 +7,7 @@
 #include <cstdio>
 
 #include "benchmarks/places.h"
+#include "platform/os/utf8.h"
 
 using namespace qiro;
 
