@@ -9,6 +9,7 @@
 #include <sqlite3.h>
 
 #include <cstring>
+#include <memory>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
@@ -57,16 +58,19 @@ void Database::noteExchange(bool isAsBefore) {
 void Database::takeLog() {
   const auto lock = guard();
   needOwnConnection();
-  const bool isInUse =
-      sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // here: nothing can be exchanged then
+  const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
   if (isInUse || keepsLog() || readOnly() || !mayHaveLog(handle_)) return;
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // the look locks the file
   lookForWrites();
   if (!keepsLog()) {
+    // Whatever fails: nobody writes with neither a log nor a journal.
+    const std::unique_ptr<Database, void (*)(Database*)> end(this, [](Database* exchanged) {
+      if (!exchanged->keepsLog()) exchanged->putJournal("DELETE");
+    });
     putJournal("OFF"), putJournal("WAL");
     readDataVersion();  // begins to use it
-    if (!keepsLog()) return putJournal("DELETE");
+    if (!keepsLog()) return;
     noteExchange(exchange.isAsBefore());
     hasTakenLog_ = true;
   }

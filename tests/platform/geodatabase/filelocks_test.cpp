@@ -127,6 +127,15 @@ TEST_P(FileLocks, AreTakenAnewByChildren) {
   ASSERT_EQ(::read(fromChild[0], &done, 1), 1);
   ours.run("COMMIT");
   EXPECT_EQ(isLocked(file), std::string_view(GetParam()) == "DELETE");
+  std::wstring refusal;
+  try {
+    ours.run("PRAGMA busy_timeout = 0; INSERT INTO rows VALUES (3)");
+  } catch (const Failure& failure) {
+    refusal = failure.words;
+  }
+  const bool isNamed = refusal.find(L"being read by another process") != refusal.npos &&
+                       refusal.find(L"(" + std::to_wstring(child) + L")") != refusal.npos;
+  EXPECT_EQ(isNamed, std::string_view(GetParam()) == "DELETE") << narrow(refusal);
   ::kill(child, SIGKILL);
   ::waitpid(child, nullptr, 0);
   EXPECT_FALSE(isLocked(file));
