@@ -72,19 +72,18 @@ void Database::takeLog() {
     readDataVersion();  // begins to use it
     if (!keepsLog()) return;
     noteExchange(exchange.isAsBefore());
-    hasTakenLog_ = true;
   }
+  hasTakenLog_ = true;  // or another writer, since this connection has last looked
   sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
 }
 
 // A log that came with a file stays there, but for geodatabases that nobody else writes.
-bool Database::mayEndLog() const {
-  return keepsLog() && (isOwn_ || hasTakenLog_) && !readOnly() && isInPlace();
-}
+bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || hasTakenLog_) && isInPlace(); }
 
-// False when others use it, or this connection reads in it.
+// False when others use it, this connection reads in it, or may not write.
 bool Database::giveLogBack() {
   if (!mayEndLog()) return true;
+  if (readOnly()) return false;
   const LogExchange exchange(handle_, LogExchange::To::none);
   lookForWrites();
   putJournal("OFF");
@@ -128,7 +127,7 @@ void Database::rest() {
 // one after the other.
 void Database::leaveLog() {
   std::optional<FileTurn> turn;
-  if (mayEndLog()) {
+  if (mayEndLog() && !readOnly()) {
     try {
       turn.emplace(file_, std::chrono::seconds(1));
     } catch (...) {
