@@ -382,6 +382,27 @@ TEST_P(ScriptRows, TakeShapesOfAnyKind) {
     EXPECT_EQ(Script(Script(rows.call(L"Next")).get(L"Shape")).get(L"FirstPoint").text(), expected);
 }
 
+// A shape of another row comes to its place, also where it becomes one of another type.
+TEST_P(ScriptRows, TakeShapesFromOtherSystems) {
+  for (const qiroGeometryType type : {qiroGeometryPoint, qiroGeometryMultipoint}) {
+    const std::wstring name = L"metres" + std::to_wstring(type);
+    ComPtr<IFeatureClass> created;
+    ASSERT_OK(features->CreateFeatureClass(
+        name.c_str(),
+        test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(type, 3857)})
+            .get(),
+        nullptr, nullptr, qiroFTSimple, L"Shape", L"", created.out()));
+    {
+      Script source = gp.call(L"SearchCursor", {path(), L"NUM = 2"}),
+             rows = gp.call(L"InsertCursor", {path(name.c_str())});
+      rows.call(L"InsertRow", {Script(source.call(L"Next")).variant()});
+    }
+    Script rows = gp.call(L"SearchCursor", {path(name.c_str())});
+    const String first = Script(Script(rows.call(L"Next")).get(L"Shape")).get(L"FirstPoint").text();
+    EXPECT_TRUE(first.StartsWith(L"222638.98")) << test::narrow(first.view());
+  }
+}
+
 TEST_P(ScriptRows, ComeInTheSystemThatIsAskedFor) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));

@@ -6,6 +6,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/awareness.h"
+#include "qiro/scripting/gpdescribegeometry.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
@@ -28,18 +29,20 @@ struct Frame {
   }
 };
 
-// The geometry of another row, projected, when it is of the type wanted; else its parts take its place.
+// The geometry of another row, projected, when it is of the type wanted; else its parts take its place. These are
+// plain numbers, so they are taken from the projected geometry.
 HRESULT takeOver(IGpDescribeGeometry* described, qiroGeometryType type, const Frame& frame,
                  ComPtr<IGeometry>& geometry, ComPtr<IDispatch>& parts) {
   ComPtr<IGeometry> copy;
   qiroGeometryType found = qiroGeometryNull;
   RETURN_IF_FAILED(described->GetGeometry(copy.out()));
-  if (copy) copy->get_GeometryType(&found);
+  if (!copy) return reportError(E_INVALIDARG, L"The other row has no shape.");
+  copy->get_GeometryType(&found);
+  if (frame.reference) RETURN_IF_FAILED(copy->Project(frame.reference));
   if (found != type && type != qiroGeometryAny) {
     Variant all(-1);
-    return described->GetPart(&all, parts.out());
+    return make<GpDescribeGeometry>(copy.get(), false)->GetPart(&all, parts.out());
   }
-  if (frame.reference) RETURN_IF_FAILED(copy->Project(frame.reference));
   frame.applyTo(copy.get());
   frame.fillHeights(copy.get());
   return geometry = copy, S_OK;
