@@ -403,6 +403,22 @@ TEST_P(ScriptRows, TakeShapesFromOtherSystems) {
   }
 }
 
+// Tables with gaps have no number in their place. Heights may be missing.
+TEST_P(ScriptRows, TakeNoPointsWithHalfAPlace) {
+  const double missing = std::numeric_limits<double>::quiet_NaN();
+  const struct {
+    double x, y, z;
+    const char* refusal;
+  } cases[] = {{missing, 1, 0, "no X"}, {1, missing, 0, "no Y"}, {1, 1, missing, ""}};
+  Script rows = gp.call(L"InsertCursor", {path()});
+  for (const auto& [x, y, z, refusal] : cases) {
+    Script row = rows.call(L"NewRow"), point(create<IDispatch>(CLSID_GpPointObject));
+    point.put(L"X", Variant(x)), point.put(L"Y", Variant(y)), point.put(L"Z", Variant(z));
+    EXPECT_EQ(FAILED(row.tryPut(L"Shape", point.variant())), *refusal != 0);
+    EXPECT_NE(test::narrow(row.thrown().view()).find(refusal), std::string::npos);
+  }
+}
+
 TEST_P(ScriptRows, ComeInTheSystemThatIsAskedFor) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));

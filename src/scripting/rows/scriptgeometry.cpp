@@ -1,6 +1,7 @@
 #include "qiro/scripting/scriptgeometry.h"
 
 #include <cmath>
+#include <utility>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -120,6 +121,9 @@ HRESULT CreatePoint(VARIANT_BOOL hasM, VARIANT_BOOL hasZ, double defaultZ, IGpPo
   point->get_X(&x), point->get_Y(&y), point->get_Z(&z), point->get_M(&m), point->get_ID(&id);
   for (const double coordinate : {x, y, z, m})
     if (std::isinf(coordinate)) return reportError(E_INVALIDARG, L"A point has an infinite coordinate.");
+  for (const auto& [coordinate, words] :
+       {std::pair(x, L"A point has no X."), std::pair(y, L"A point has no Y.")})
+    if (std::isnan(coordinate)) return reportError(E_INVALIDARG, words);
   const auto made = create<IPoint>(CLSID_Point);
   if (!made) return E_FAIL;
   Frame{hasM, hasZ, defaultZ, spatialReference}.applyTo(made.get());
