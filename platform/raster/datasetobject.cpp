@@ -189,7 +189,10 @@ HRESULT RasterDatasetObject::Copy(const wchar_t* name, IWorkspace* workspace, ID
     IWorkspace* const target = workspace ? workspace : workspace_.get();
     const std::wstring keyword = named && *named->extension ? named->keyword : std::wstring(format.view());
     ComPtr<IRasterDataset> saved;
-    if (!catalogItemNamed(target, wanted)) saved = copyStoredRaster(path(), wanted, target, keyword);
+    if (!catalogItemNamed(target, wanted)) {
+      refuseTakenName(wanted, target, keyword);  // only who saves a raster may mean to replace one
+      saved = copyStoredRaster(path(), wanted, target, keyword);
+    }
     // In another format all cells are written anew, without loss.
     if (!saved) {
       ComPtr<IRasterStorageDef> storage;

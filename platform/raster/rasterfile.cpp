@@ -333,13 +333,29 @@ ComPtr<IRasterDataset> saveRaster(SaveRaster request) {
   return openRaster(request.workspace, name);
 }
 
+namespace {
+
+// Some formats are copied, and not written.
+const RasterFormat& formatOfCopy(IWorkspace* workspace, std::wstring_view keyword) {
+  const RasterFormat* const wanted = rasterFormat(formatIn(workspace, keyword));
+  return wanted && wanted->holdsSeveral() ? *wanted : writtenFormat(formatIn(workspace, keyword));
+}
+
+}  // namespace
+
+void refuseTakenName(const std::wstring& name, IWorkspace* workspace, std::wstring_view keyword) {
+  if (ReplacingRun::current()) return;  // which knows what may go (`makeRoom`)
+  const std::wstring full = rastersOf(workspace).finalName(name, formatOfCopy(workspace, keyword));
+  const Place place = Place::of(workspace).called(full.c_str());
+  if (rastersOf(workspace).hasDrafts() ? place.kind() == DataKind::raster : isTaken(workspace, place))
+    throw Failure{HRESULT_FROM_WIN32(80), L"'" + place.path().str() + L"' exists already."};
+}
+
 ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wstring& name,
                                         IWorkspace* workspace, std::wstring_view keyword) {
   const bool isFile = path.starts_with(L"/vsimem/") || FileExists(path);
   if (!isFile || !partOfFile(path).empty() || rastersOf(workspace).hasDrafts()) return nullptr;
-  const RasterFormat* const wanted = rasterFormat(formatIn(workspace, keyword));
-  const RasterFormat& format =
-      wanted && wanted->holdsSeveral() ? *wanted : writtenFormat(formatIn(workspace, keyword));
+  const RasterFormat& format = formatOfCopy(workspace, keyword);
   const RasterFormat* const own = startsLikeTiff(path) || path.starts_with(L"/vsimem/")
                                       ? rasterFormat(L"GRID")
                                       : rasterFormatOfFile(path);

@@ -28,6 +28,8 @@ struct SaveRaster {
 };
 ComPtr<IRasterDataset> saveRaster(SaveRaster request);
 
+// Throws when a raster has the name already that a copy in the format would get there.
+void refuseTakenName(const std::wstring& name, IWorkspace* workspace, std::wstring_view format);
 // Copies the files of a raster, which so stays as it is. Null when the new one has another format.
 ComPtr<IRasterDataset> copyStoredRaster(const std::wstring& path, const std::wstring& name,
                                         IWorkspace* workspace, std::wstring_view format);

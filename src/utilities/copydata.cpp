@@ -21,6 +21,7 @@
 #include "src/utilities/copydata/copynames.h"
 #include "src/utilities/copydata/keeplist.h"
 #include "src/utilities/folderworkspaces.h"
+#include "src/utilities/readonlytables.h"
 #include "src/utilities/report.h"
 
 namespace qiro {
@@ -427,8 +428,24 @@ void requireFolder(const Request& request) {
                       L"' is a file of a kind that geodatabases do not keep: copy it into a folder."};
 }
 
+// A text in a folder that is to be one there, too.
+bool staysAFile(const Request& request) {
+  return isReadOnlyTable(request.sourcePath) && isReadOnlyTable(request.targetPath) &&
+         GPCatalogPath(request.targetPath).GetDatabase().IsEmpty();
+}
+
+HRESULT copyFiles(const Request& request) {
+  if (!request.schemaOnly) {
+    return GeoprocessingUtil::FolderPaste(request.source.get(), request.sourcePath, request.dataType,
+                                          request.targetPath);
+  }
+  GeoprocessingUtil::GenerateSchemaWarningMessage(request.sourcePath);
+  return S_FALSE;
+}
+
 HRESULT copyData(Request request) {
   if (query<ILocatorName>(request.source)) return copyLocator(request);
+  if (staysAFile(request)) return copyFiles(request);
   takeFoldersAsWorkspaces(request);
   const auto sourceWorkspace = query<IWorkspaceName>(request.source);
   const auto targetWorkspace = query<IWorkspaceName>(request.target);
@@ -438,12 +455,7 @@ HRESULT copyData(Request request) {
       sourceWorkspace && targetWorkspace && areGeodatabasesOfOneKind(request.sourcePath, request.targetPath);
   if (fromWorkspace && intoWorkspace && !asFiles) return DataCopy(request).run();
   if (intoWorkspace && !fromWorkspace) requireFolder(request);
-  if (!request.schemaOnly) {
-    return GeoprocessingUtil::FolderPaste(request.source.get(), request.sourcePath, request.dataType,
-                                          request.targetPath);
-  }
-  GeoprocessingUtil::GenerateSchemaWarningMessage(request.sourcePath);
-  return S_FALSE;
+  return copyFiles(request);
 }
 
 }  // namespace

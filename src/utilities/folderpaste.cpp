@@ -21,15 +21,16 @@
 #include "platform/text/dataformats.h"
 #include "platform/text/told.h"
 #include "qiro/utilities/toolboxfiles.h"
+#include "src/utilities/copydata/datasetlists.h"
 #include "src/utilities/folderworkspaces.h"
+#include "src/utilities/readonlytables.h"
 
 namespace qiro::GeoprocessingUtil {
 namespace {
 
-// Nothing writes such tables: they are copied as the files that they are.
-bool isReadOnlyTable(const FileSystemPath& path) {
-  return path.GetExtension().StartsWithNoCase(L".xls") ||
-         formatOf(path.view()).kind == DataFormatKind::textTable;
+HRESULT refuseOtherKind(const String& from, const String& to) {
+  return reportError(E_FAIL, L"'" + from.str() + L"' cannot become '" + to.str() +
+                                 L"': the copy is of the same kind and ends alike.");
 }
 
 ComPtr<IName> nameOfFile(const String& path) {
@@ -109,6 +110,15 @@ HRESULT failedOrCancelled() {
   });
 }
 
+ComPtr<IWorkspaceFactory> factoryOf(IDatasetName& dataset) {
+  ComPtr<IWorkspaceName> name;
+  ComPtr<IWorkspaceFactory> factory;
+  dataset.get_WorkspaceName(name.out());
+  if (const auto workspace = query<IWorkspace>(openName(name.get())))
+    workspace->get_WorkspaceFactory(factory.out());
+  return factory;
+}
+
 // Under its new name the workspace appears when it is whole.
 HRESULT pasteWorkspace(IName* source, const FileSystemPath& destination) {
   const auto workspace = query<IWorkspaceName>(source);
@@ -132,6 +142,7 @@ HRESULT FolderPaste(IName* sourceName, String sourcePath, IGPDataType* dataType,
   ComPtr<IName> source(sourceName);
   const FileSystemPath from(sourcePath), to(destinationPath);
   if (isReadOnlyTable(from) && isReadOnlyTable(to)) {
+    if (isWorkbook(from) != isWorkbook(to)) return refuseOtherKind(sourcePath, destinationPath);
     ComPtr<IUnknown> table;
     // Maps of other programs end so too. Their rows lie in other files, and opening them says so.
     if (formatOf(from.view()).ending == L".tab") RETURN_IF_FAILED(source->Open(table.out()));
@@ -154,10 +165,8 @@ HRESULT FolderPaste(IName* sourceName, String sourcePath, IGPDataType* dataType,
     if (!paste(source.get(), destinationPath, &handled)) return failedOrCancelled();
     if (handled) return S_OK;
   }
-  if (from.GetExtension().CompareNoCase(to.GetExtension()) != 0) {
-    return reportError(E_FAIL, L"'" + sourcePath.str() + L"' cannot become '" + destinationPath.str() +
-                                   L"': the copy is of the same kind and ends alike.");
-  }
+  if (from.GetExtension().CompareNoCase(to.GetExtension()) != 0)
+    return refuseOtherKind(sourcePath, destinationPath);
   return pasteWorkspace(source.get(), destinationPath);
 }
 
@@ -228,21 +237,28 @@ void GetDestinationWorkspace(IDatasetName* dataset, String folder, IWorkspace** 
   flag = 0;
   if (!workspace) return;
   *workspace = nullptr;
-  ComPtr<IWorkspaceName> sourceName, made;
-  ComPtr<IUnknown> opened;
-  ComPtr<IWorkspaceFactory> factory;
-  if (dataset) dataset->get_WorkspaceName(sourceName.out());
-  if (const auto name = query<IName>(sourceName)) name->Open(opened.out());
-  if (const auto source = query<IWorkspace>(opened)) source->get_WorkspaceFactory(factory.out());
-  const FileSystemPath place(folder);
-  if (!factory || place.GetFile().IsEmpty()) return;
-  if (SUCCEEDED(factory->OpenFromFile(folder, 0, workspace)) && *workspace) return;
-  if (isFolder(folder.view())) {
+  const GPCatalogPath place(folder);
+  if (!dataset || place.GetFile().IsEmpty()) return;
+  const String database = place.GetDatabase();
+  if (!database.IsEmpty() && !place.GetInnerPath().IsEmpty()) {
+    reportError(E_INVALIDARG, L"'" + folder.str() + L"' lies in a geodatabase: copy into '" + database.str() +
+                                  L"' itself.");
+    return;
+  }
+  const auto factory = database.IsEmpty() ? factoryOf(*dataset)
+                                          : create<IWorkspaceFactory>(Place::at(database, L"").factory());
+  if (!factory || (SUCCEEDED(factory->OpenFromFile(folder, 0, workspace)) && *workspace)) return;
+  if (database.IsEmpty() && isFolder(folder.view())) {
     auto type = qiroDTAny;
     dataset->get_Type(&type);
     openFolderWorkspace(folder, type).copyTo(workspace);
     return;
   }
+  ComPtr<IWorkspaceName> made;
+  ComPtr<IUnknown> opened;
+  const bool canBeMade =
+      database.IsEmpty() || isGeodatabaseFolder(database.view()) || isDatabaseFile(database.view());
+  if (!canBeMade || FileExists(folder.view())) return;  // why it cannot be opened stays pending
   if (FAILED(factory->Create(place.GetPath(), place.GetFile(), nullptr, 0, made.out())) || !made) return;
   if (SUCCEEDED(query<IName>(made)->Open(opened.out()))) query<IWorkspace>(opened).copyTo(workspace);
 }

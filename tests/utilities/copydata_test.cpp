@@ -5,6 +5,7 @@
 #include <csignal>
 #include <fstream>
 #include <iostream>
+#include <set>
 #include <thread>
 
 #include "platform/com/losses.h"
@@ -305,6 +306,23 @@ TEST_F(CopyData, PlainFoldersTakeAndGiveDatasets) {
   ASSERT_OK(copy(plain, L"plain", L"new.gdb", query<IName>(made)));
   ASSERT_OK(query<IName>(made)->Open(opened.out()));
   EXPECT_OK(query<IRasterWorkspaceEx>(opened)->OpenRasterDataset(L"heights", arrived.out()));
+}
+
+// Who asks for a text gets one, and who asks for a table of a geodatabase that.
+TEST_F(CopyData, TextTablesBecomeWhatIsAskedFor) {
+  std::ofstream(folder.path() / "cities.csv") << "name,size\nRiga,600\n";
+  std::filesystem::create_directory(folder.path() / "backup");
+  const auto text = nameAt(folder.file(L"cities.csv")), backup = nameAt(folder.file(L"backup"));
+  EXPECT_OK(copy(text, L"cities.csv", L"backup/cities.csv", backup));
+  EXPECT_OK(copy(text, L"cities.csv", L"backup/towns", backup));
+  EXPECT_TRUE(FAILED(copy(text, L"cities.csv", L"backup/cities.xlsx", backup)));
+  EXPECT_OK(copy(text, L"cities.csv", L"out.gpkg/cities", newPackage()));
+  std::set<std::string> made;
+  for (const auto& entry : std::filesystem::directory_iterator(folder.path() / "backup"))
+    made.insert(entry.path().filename().string());
+  EXPECT_TRUE(made.contains("cities.csv") && made.contains("towns.dbf") && !made.contains("cities.dbf") &&
+              !made.contains("cities.xlsx"));
+  EXPECT_EQ(tablesIn("out.gpkg"), "cities");
 }
 
 TEST_F(CopyData, SaysWhatHasNoSchemaOfItsOwn) {

@@ -3,9 +3,11 @@
 #include <fstream>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/gp/utilities.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
 
 namespace qiro::test {
 namespace {
@@ -57,6 +59,8 @@ TEST_F(FolderPaste, TextTablesAreDescribedByTheirOwnFiles) {
   ASSERT_OK(
       create<IGPUtilities>(CLSID_GPUtilities)->GetNameForPath(folder.file(L"map.tab").c_str(), map.out()));
   EXPECT_TRUE(FAILED(paste(map, L"map.tab", L"copy.tab")));
+  EXPECT_TRUE(FAILED(paste(fileName(L"a.csv"), L"a.csv", L"a.xlsx")));  // no workbook either
+  EXPECT_FALSE(std::filesystem::exists(folder.path() / "a.xlsx"));
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "copy.tab"));
 }
 
@@ -123,6 +127,56 @@ TEST_F(FolderPaste, CopiesDatasetsAndWorkspacesUnderTheWantedName) {
   EXPECT_OK(paste(all, L"city.gdb", L"town.gdb"));
   EXPECT_EQ(count("town.gdb", "points"), "3");
   EXPECT_EQ(paste(all, L"city.gdb", L"town.gpkg"), E_FAIL);
+}
+
+// Whatever a dataset comes from, a geodatabase takes it in, and one that has a name already keeps its place.
+TEST_F(FolderPaste, BringsFilesIntoGeodatabasesAndReplacesNone) {
+  const auto nameAt = [&](const wchar_t* path) {
+    ComPtr<IName> name;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->GetNameForPath(folder.file(path).c_str(), name.out()));
+    return name;
+  };
+  createPoints(L"points", 3);
+  std::filesystem::create_directory(folder.path() / "files");
+  run("ogr2ogr '" + (folder.path() / "files/roads.shp").string() + "' '" +
+      sampleData("africa.gpkg").string() + "' countries");
+  run("gdal_create -outsize 2 2 -burn 5 -a_srs EPSG:4326 -a_ullr 0 2 2 0 " +
+      (folder.path() / "files/relief.tif").string());
+  run("gdal_create -outsize 2 2 -burn 7 -a_srs EPSG:4326 -a_ullr 0 2 2 0 " +
+      (folder.path() / "files/other.tif").string());
+  const struct {
+    const wchar_t *from, *to, *made;  // null: refused
+  } cases[] = {
+      {L"files/roads.shp", L"city.gdb/roads", L"city.gdb/roads"},
+      {L"files/relief.tif", L"city.gdb/relief", L"city.gdb/relief"},
+      {L"files/roads.shp", L"new.gdb/roads", L"new.gdb/roads"},
+      {L"files/relief.tif", L"other.gdb/relief", L"other.gdb/relief"},
+      {L"files/roads.shp", L"city.gdb/inner/roads", nullptr},
+      {L"files/roads.shp", L"city.gdb/points", nullptr},
+      {L"files/relief.tif", L"files/other.tif", nullptr},
+      {L"files/relief.tif", L"city.gdb/relief", nullptr},
+      {L"files/relief.tif", L"files/copy.tif", L"files/copy.tif"},
+  };
+  for (const auto& [from, to, made] : cases) {
+    SCOPED_TRACE(narrow(from) + std::string(" to ") + narrow(to));
+    pendingError();
+    const HRESULT pasted = paste(nameAt(from), from, to);
+    EXPECT_EQ(SUCCEEDED(pasted), made != nullptr) << pendingError();
+    if (made)
+      EXPECT_NE(Place::at(folder.file(made), L"").kind(), DataKind::nothing);
+    else
+      EXPECT_NE(pendingError(), "");
+  }
+  const auto isLoose = [](const auto& entry) {
+    return entry.path().extension() == ".shp" || entry.path().filename().string().starts_with("relief.");
+  };
+  for (const char* const geodatabase : {"city.gdb", "new.gdb", "other.gdb"}) {
+    for (const auto& entry : std::filesystem::directory_iterator(folder.path() / geodatabase))
+      EXPECT_FALSE(isLoose(entry)) << entry.path();
+  }
+  EXPECT_NE(
+      run("gdallocationinfo -valonly " + (folder.path() / "files/other.tif").string() + " 0 0").find('7'),
+      std::string::npos);
 }
 
 // Who asks for a folder gets a geodatabase, which has an ending of its own.

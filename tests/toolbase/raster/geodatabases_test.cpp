@@ -177,6 +177,7 @@ TEST_F(GeodatabaseRasters, AreCopiedFromFilesOfAllFormats) {
     ASSERT_OK(query<IRasterSaveAs>(relief())->SaveAs(file, files.get(), format, nullptr, saved.out()));
     ASSERT_OK(query<IDataset>(saved)->Copy(L"heights", workspace.get(), copy.out()));
     EXPECT_EQ(numbersOf(open(inCity(L"heights")).get()), numbersOf(relief().get()));
+    ASSERT_OK(copy->Delete());  // no copy replaces another
   }
 }
 
