@@ -24,12 +24,15 @@ bool isDegenerate(IEnvelope* extent) {
 bool isUsable(IEnvelope* extent) { return GEOUTIL_IsValidExtent(extent) || isDegenerate(extent); }
 
 // Grids of the world often run from 0 to 360 degrees, and others lie across 180: what meets them is taken to lie so,
-// too.
+// too. An extent that is given keeps its longitudes beside rasters that have none of their own.
 ComPtr<ISpatialReference> asFirstRasterLies(ISpatialReference* reference, IArray* inputs,
-                                            IRasterSupport& helper) {
+                                            IRasterSupport& helper, bool isForGiven) {
   for (const auto& input : elementsOf<IUnknown>(inputs)) {
     VARIANT_BOOL isRaster = VARIANT_FALSE;
     ComPtr<IEnvelope> there;
+    const auto own = told(input, &IDEGeoDataset::get_SpatialReference);
+    const bool hasLongitudes = !coordinateSystemOf(own.get()) || query<IGeographicCoordinateSystem>(own);
+    if (isForGiven && !hasLongitudes) continue;
     helper.IsRaster(input.get(), &isRaster);
     if (isRaster && SUCCEEDED(helper.GetExtent(input.get(), reference, there.out())))
       return asItLies(reference, envelopeOf(there.get()));
@@ -95,7 +98,7 @@ HRESULT GPRasterFuncBase::CalcExtent(IArray* inputs, ISpatialReference* referenc
   *extent = nullptr;
   if (!environment) return E_POINTER;
   RETURN_IF_FAILED(environment->GetExtent(&kind, result.out()));
-  const auto lying = asFirstRasterLies(reference, inputs, *m_rasterHelper);
+  const auto lying = asFirstRasterLies(reference, inputs, *m_rasterHelper, kind == qiroGivenSetting);
   const auto answerIn = [&](const ComPtr<IEnvelope>& found) {
     return (lying.get() == reference ? found : makeEnvelope(envelopeOf(found.get()), reference))
         .copyTo(extent);

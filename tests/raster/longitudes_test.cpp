@@ -55,6 +55,25 @@ TEST_F(RasterLongitudes, AreFoundByExtentsOfEitherKind) {
   }
 }
 
+// A map in metres has one number for each place, the output that of the extent.
+TEST_F(RasterLongitudes, AreThoseOfTheExtentAlsoForOtherMaps) {
+  run("gdal_create -outsize 20 20 -burn 5 -a_srs EPSG:32660 -a_ullr 700000 200000 1200000 0 " +
+      file("utm.tif"));
+  run("gdal_create -outsize 20 20 -burn 5 -a_srs EPSG:4326 -a_ullr 170 10 190 -10 " + file("east.tif"));
+  run("gdal_create -outsize 20 20 -burn 5 -a_srs EPSG:4326 -a_ullr -190 10 -170 -10 " + file("west.tif"));
+  gp.put(L"outputCoordinateSystem", 4326);
+  for (const wchar_t* const name : {L"CopyRaster_management", L"MovingWindow_raster"}) {
+    for (const auto& [grid, from] : {std::pair(L"east.tif", 170), {L"west.tif", -190}}) {
+      SCOPED_TRACE(toUtf8(std::wstring(name) + L" " + grid));
+      gp.put(L"extent", grid), gp.put(L"snapRaster", grid);
+      ASSERT_EQ(tool(name, {L"utm.tif", L"out.tif"}), S_OK) << messages;
+      const WKSEnvelope extent = extentOf(L"out.tif");
+      EXPECT_TRUE(extent.XMin >= from && extent.XMax < from + 20.1) << extent.XMin << " " << extent.XMax;
+      EXPECT_GT(std::ranges::count(cellsOf("out.tif"), 5), 0);
+    }
+  }
+}
+
 // Areas from 0 to 360 degrees and from -180 to 180 are the same ones, to whichever grid they are brought.
 TEST_F(RasterLongitudes, HaveTheCellsOfAreasOfEitherKind) {
   for (const auto& [name, west] : {std::pair("east", 0), {"west", -360}}) {

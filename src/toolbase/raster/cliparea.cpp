@@ -101,6 +101,17 @@ HRESULT projectTo(ISpatialReference* target, ComPtr<ISpatialReference>& referenc
   });
 }
 
+// Beyond 180 degrees a place has several numbers. The raster gets those by which its extent was asked for.
+WKSEnvelope inNumbersOf(IEnvelope* area, ISpatialReference* ofData, ISpatialReference* reference,
+                        WKSEnvelope box) {
+  const double turn = raster::turnOf(coordinateSystemOf(reference).get());
+  const WKSEnvelope asked = envelopeOf(placedExtent(area, ofData, reference).get());
+  if (!std::isfinite(turn) || asked.IsEmpty() || isAsWideAsMap(asked, reference)) return box;
+  const double apart = (asked.XMin + asked.XMax - box.XMin - box.XMax) / 2;
+  box.Move(std::round(apart / turn) * turn, 0);
+  return box;
+}
+
 // The grid of a snap raster in a reference. With `keep` the snap raster itself is brought there.
 HRESULT snapGrid(IRasterProps& snap, ISpatialReference* reference, bool keep, Cells& cells,
                  WKSEnvelope& box) {
@@ -152,7 +163,9 @@ HRESULT GPFunctionBase::SetClipArea(IRaster* raster, IEnvelope* area, IPnt* cell
     if (torn) box.XMin = all.XMin, box.XMax = all.XMax;
   }
   if (target) {
+    const auto ofData = reference;
     RETURN_IF_FAILED(projectTo(target, reference, cells, box));
+    if (area) box = inNumbersOf(area, ofData.get(), target, box);
     RETURN_IF_FAILED(properties->putref_SpatialReference(target));
   }
   std::int32_t columns = 0, rows = 0;
