@@ -126,7 +126,10 @@ class ZoneTable final : public Object<RasterTool> {
   }
   std::shared_ptr<raster::CellSource> compute() override { return nullptr; }
 
-  // The cells are the value raster's own, wherever the zones begin. An extent that the user gave stays.
+  HRESULT NeedToUseSnapRaster(BOOL* need) override { return need ? (*need = 1, S_OK) : E_POINTER; }
+
+  // The cells are the value raster's own, wherever the zones begin. An extent that the user gave stays, and so do the
+  // cells of a snap raster.
   HRESULT UpdateOutputEnvironment(IArray* parameters) override {
     std::int32_t kind = 0;
     double size = 0;
@@ -134,7 +137,10 @@ class ZoneTable final : public Object<RasterTool> {
     ComPtr<IGPValue> cells;
     RETURN_IF_FAILED(RasterTool::UpdateOutputEnvironment(parameters));
     m_analysisEnvironment->GetExtent(&kind, extent.out());
-    if (kind == qiroGivenSetting) return S_OK;
+    const auto settings = query<IAnalysisEnvironmentExtended>(m_analysisEnvironment);
+    const bool hasSnapRaster = told(settings, &IAnalysisEnvironmentExtended::get_SnapRaster) ||
+                               told(settings, &IAnalysisEnvironmentExtended::get_SnapRasterElement);
+    if (kind == qiroGivenSetting || hasSnapRaster) return S_OK;
     m_outputEnvironment->GetExtent(&kind, extent.out());
     m_outputEnvironment->GetCellSize(&kind, &size);
     UnpackGPValue(parameters, kInput, nullptr, cells.out());

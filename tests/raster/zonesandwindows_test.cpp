@@ -278,6 +278,20 @@ TEST_F(ZonesAndWindows, ZonesGoOnBehind180) {
   expectTable(L"city.gdb/rim", L"NAME", {{"island", {5, 5}}});
 }
 
+// Between 22.5 and 67.5 metres lies the middle of one cell of the raster, and of two that are moved by half a cell.
+TEST_F(ZonesAndWindows, ZonesAreCountedInTheCellsOfASnapRaster) {
+  std::ofstream(file("strip.csv")) << "NAME,WKT\nstrip,\"POLYGON((22.5 0,22.5 30,67.5 30,67.5 0,22.5 0))\"\n";
+  run("ogr2ogr -a_srs EPSG:32633 -oo GEOM_POSSIBLE_NAMES=WKT " + file("strip.shp") + " " + file("strip.csv"));
+  run("gdal_create -outsize 10 10 -burn 5 -a_srs EPSG:32633 -a_ullr 0 300 300 0 " + file("value.tif"));
+  run("gdal_create -outsize 10 10 -burn 5 -a_srs EPSG:32633 -a_ullr 15 300 315 0 " + file("snap.tif"));
+  for (const auto& [snap, cells] : {std::pair(L"", std::vector<double>(1, 5)), {L"snap.tif", {5, 5}}}) {
+    gp.put(L"snapRaster", snap);
+    ASSERT_EQ(tool(L"ZoneTable_raster", {L"strip.shp", L"NAME", L"value.tif", L"city.gdb/strips"}), S_OK)
+        << messages;
+    expectTable(L"city.gdb/strips", L"NAME", {{"strip", cells}});
+  }
+}
+
 TEST_F(ZonesAndWindows, ZonesMayReachBeyondTheCoordinateSystem) {
   save(relief().get(), L"whole.tif", L"TIFF");
   // A country with a province on the other side of an ocean, which no UTM zone shows together.
