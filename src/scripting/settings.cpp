@@ -3,15 +3,14 @@
 #include "platform/com/createinstance.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/scripting.h"
-#include "platform/gp/wholeplace.h"
 #include "platform/text/errortext.h"
 #include "platform/text/told.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/utilities/storedpaths.h"
+#include "src/scripting/givensetting.h"
 #include "src/scripting/pipe/work.h"
-#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 namespace {
@@ -27,18 +26,6 @@ void markSet(IGPEnvironment* environment, bool set) {
 bool isPassword(IGPEnvironment* environment) {
   BString name;
   return SUCCEEDED(environment->get_Name(name.out())) && name == GPEnvConstants::c_processingServerPassword;
-}
-
-// A workspace that is given by a variable is the place that this stands for: "%scratchGDB%" depends on the
-// scratch workspace itself, and names of data are looked for in a folder. A relative one begins in the script's
-// own folder, wherever its host is.
-Variant withItsPlace(IGPEnvironment& setting, const VARIANT& given, IGPEnvironmentManager* settings) {
-  BString name;
-  const Variant value(given);
-  const bool isPlace = value.isText() && SUCCEEDED(setting.get_Name(name.out())) &&
-                       (name.CompareNoCase(GPEnvConstants::c_workspace) == 0 ||
-                        name.CompareNoCase(GPEnvConstants::c_scratchWorkspace) == 0);
-  return isPlace ? Variant(wholePlace(withVariables(value.text(), settings))) : value;
 }
 
 }  // namespace
@@ -138,7 +125,7 @@ HRESULT GpScriptBase::refuseSetting(HRESULT result) {
 
 HRESULT GpScriptBase::PutProperty(IGPEnvironment* environment, const VARIANT& given) {
   if (!environment) return E_POINTER;
-  const Variant value = withItsPlace(*environment, given, m_environmentManager.get());
+  const Variant value = givenSetting(*environment, given, m_environmentManager.get());
   if (value.vt == VT_NULL) {
     m_lastErrorKind = kUnknownName;
     m_lastErrorText = L"Input value not supplied";

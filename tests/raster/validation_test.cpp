@@ -113,6 +113,15 @@ TEST_F(RasterValidation, CellsSnapToRastersAlone) {
   EXPECT_OK(tool(L"Slope_raster", {L"dem.tif", L"a.tif"})) << messages;
 }
 
+TEST_F(RasterValidation, SettingsNameDataAsToolsDo) {
+  for (const wchar_t* const setting : {L"snapRaster", L"mask", L"cellSize", L"extent"}) {
+    SCOPED_TRACE(narrow(setting));
+    EXPECT_OK(gp.put(setting, L"%workspace%/dem.tif"));
+    EXPECT_OK(tool(L"Slope_raster", {L"dem.tif", L"a.tif"})) << messages;
+    EXPECT_OK(gp.put(setting, L""));
+  }
+}
+
 TEST_F(RasterValidation, AnInputIsNoOutputHoweverItIsSpelled) {
   save(relief().get(), L"three.tif", L"TIFF");
   std::filesystem::create_symlink(file("dem.tif"), file("link.tif"));

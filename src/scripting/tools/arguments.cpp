@@ -10,6 +10,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/safearray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/scripting/givensetting.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
@@ -143,7 +144,7 @@ HRESULT GpScriptBase::GenerateEnvOverride(IUnknown* override, IGPEnvironmentMana
     const auto copy = cloneOf(setting);
     if (!copy) continue;
     made->AddEnvironment(copy.get());
-    made->SetEnvironmentValue(copy.get(), value[i]);
+    made->SetEnvironmentValue(copy.get(), givenSetting(*copy, value[i], m_environmentManager.get()));
   }
   return made.copyTo(manager);
 }
