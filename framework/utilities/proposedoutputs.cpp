@@ -60,8 +60,8 @@ bool isRefused(GPUtilities& utilities, IGPDataType& type, const GPCatalogPath& p
   ComPtr<IGPValue> output;
   if (FAILED(type.CreateValue(path, output.out())) || !output) return false;
   const DataKind kind = kindOfElement(output.get());
-  if (query<IDETable>(output) && !flawOfName(utilities, path, kind == DataKind::features).IsEmpty())
-    return true;
+  const bool isNamedLikeTable = query<IDETable>(output) || !path.GetDatabase().IsEmpty();
+  if (isNamedLikeTable && !flawOfName(utilities, path, kind == DataKind::features).IsEmpty()) return true;
   const auto fault = Place::at(path, L"", kind).refusal(kind, true);
   return fault && fault->reason == Fault::badName;
 }

@@ -172,6 +172,12 @@ TEST_F(Utilities, ProposeNamesThatTheirPlaceTakes) {
                                                     0, value.out()));
     EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(path(expected.c_str())));
   }
+  ComPtr<IGPValue> value;
+  const auto output = test::parameterOf(L"out", L"DERasterDataset", nullptr);
+  ASSERT_OK(utilities->GenerateDefaultOutputValue(settings.get(), L"CopyRaster", output.get(),
+                                                  test::valueOf(L"GPString", L"/x/32_488_5400.tif").get(),
+                                                  nullptr, 0, value.out()));
+  EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(path(L"out_32_488_5400_CopyRaster")));
 }
 
 TEST_F(Utilities, TheSettingOrTheContainerDecidesAnOutputsReference) {
