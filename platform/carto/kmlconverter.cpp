@@ -21,7 +21,7 @@
 #include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/os/zipfile.h"
-#include "platform/raster/raster.h"
+#include "platform/raster/owncolors.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
@@ -81,6 +81,10 @@ std::string kmlColor(IColor* color, int opacity) {
   return text;
 }
 
+int opacityOf(ILayer* layer) {
+  return 255 - 255 * told(query<ILayerEffects>(layer), &ILayerEffects::get_Transparency) / 100;
+}
+
 void writeStyle(KmlText& text, const std::string& id, ISymbol* symbol, int opacity) {
   ComPtr<IColor> color;
   double size = 0;
@@ -111,15 +115,12 @@ void writeStyle(KmlText& text, const std::string& id, ISymbol* symbol, int opaci
 class Styles {
  public:
   Styles(KmlText& text, ILayer* layer) {
-    std::int16_t transparency = 0;
+    const int opacity = opacityOf(layer);
     const auto renderer = told(layer, &IGeoFeatureLayer::get_Renderer);
-    if (const auto effects = query<ILayerEffects>(layer)) effects->get_Transparency(&transparency);
     classifier_ = query<IFeatureClassifier>(renderer);
     std::int32_t count = 0;
     ComPtr<ISymbol> symbol;
-    const auto write = [&](std::int32_t number) {
-      writeStyle(text, idOf(number), symbol.get(), 255 - 255 * transparency / 100);
-    };
+    const auto write = [&](std::int32_t number) { writeStyle(text, idOf(number), symbol.get(), opacity); };
     if (const auto simple = query<ISimpleRenderer>(renderer)) {
       simple->get_Symbol(symbol.out());
       write(0);
@@ -276,9 +277,20 @@ void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool h
   check(more);
 }
 
-// As the layer's renderer shows it, north up, beside the document.
+// As the renderer shows it. Without one a raster has its own colours, or is grey.
+ComPtr<IRaster> pictureBy(ComPtr<IRasterRenderer> renderer, IRaster* raster) {
+  ComPtr<IRaster> picture;
+  if (!renderer && (picture = pictureInOwnColors(raster))) return picture;
+  renderer = renderer ? copyOrSame(renderer) : create<IRasterRenderer>(CLSID_RasterStretchedRenderer);
+  check(renderer->putref_Raster(raster));
+  check(renderer->Update());
+  check(query<IRasterPicture>(renderer)->get_Picture(picture.out()));
+  return picture;
+}
+
+// North up, beside the document.
 void writePicture(KmlText& text, IRasterLayer& layer, const std::wstring& folder) {
-  ComPtr<IRaster> raster, picture;
+  ComPtr<IRaster> raster;
   ComPtr<IRasterRenderer> renderer;
   ComPtr<IRasterDataset> saved;
   ComPtr<IWorkspace> workspace;
@@ -291,19 +303,19 @@ void writePicture(KmlText& text, IRasterLayer& layer, const std::wstring& folder
   check(query<IRasterProps>(raster)->get_Extent(extent.out()));
   if (!coordinateSystemOf(reference.get()))
     refuseOtherThanDegrees(envelopeOf(extent.get()), L"The raster has");
-  if (!renderer) renderer = create<IRasterRenderer>(CLSID_RasterStretchedRenderer);
-  renderer = copyOrSame(renderer);
-  check(renderer->putref_Raster(raster.get()));
-  check(renderer->Update());
-  check(query<IRasterPicture>(renderer)->get_Picture(picture.out()));
+  const auto picture = pictureBy(renderer, raster.get());
   check(query<IRasterProps>(picture)->putref_SpatialReference(spatialReferenceOf(kWgs84).get()));
   check(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)
             ->OpenFromFile(folder.c_str(), 0, workspace.out()));
   check(query<IRasterSaveAs>(picture)->SaveAs(L"picture.png", workspace.get(), L"PNG", nullptr, saved.out()));
   check(query<IRasterProps>(picture)->get_Extent(extent.out()));
   const WKSEnvelope box = envelopeOf(extent.get());
-  text << "<GroundOverlay><Icon><href>picture.png</href></Icon><LatLonBox><north>" << box.YMax
-       << "</north><south>" << box.YMin << "</south><east>" << box.XMax << "</east><west>" << box.XMin
+  char color[9];
+  std::snprintf(color, sizeof color, "%02xffffff",
+                static_cast<unsigned>(opacityOf(query<ILayer>(&layer).get())));
+  text << "<GroundOverlay><color>" << color
+       << "</color><Icon><href>picture.png</href></Icon><LatLonBox><north>" << box.YMax << "</north><south>"
+       << box.YMin << "</south><east>" << box.XMax << "</east><west>" << box.XMin
        << "</west></LatLonBox></GroundOverlay>";
 }
 

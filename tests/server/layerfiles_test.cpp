@@ -172,6 +172,40 @@ TEST_F(LayerFiles, ShowRastersOverTheGround) {
   EXPECT_NE(pendingError().find("no coordinate system"), std::string::npos);
 }
 
+// A photo and a raster with a colour table have colours of their own; a renderer goes before them.
+TEST_F(LayerFiles, ShowRastersInTheirColours) {
+  const std::string grid = " -outsize 2 2 -a_srs EPSG:4326 -a_ullr 0 2 2 0 ";
+  answerOf("gdal_create -ot Byte -bands 3 -burn 200 -burn 100 -burn 50 -co PHOTOMETRIC=RGB" + grid +
+           file(L"photo.tif"));
+  answerOf("gdal_create -ot Byte -burn 1" + grid + file(L"plain.tif"));
+  answerOf("gdal_translate -q -of VRT " + file(L"plain.tif") + " " + file(L"table.vrt") +
+           " && sed -i 's|<ColorInterp>Gray</ColorInterp>|<ColorInterp>Palette</ColorInterp><ColorTable>"
+           "<Entry c1=\"0\" c2=\"0\" c3=\"0\" c4=\"255\"/><Entry c1=\"10\" c2=\"20\" c3=\"30\" c4=\"255\"/>"
+           "</ColorTable>|' " +
+           file(L"table.vrt") + " && gdal_translate -q " + file(L"table.vrt") + " " + file(L"table.tif"));
+  const std::tuple<const wchar_t*, std::int16_t, std::string, std::string> cases[] = {
+      {L"photo.tif", 0, "200 100 50 255 ", "ffffffff"},
+      {L"photo.tif", 50, "200 100 50 255 ", "80ffffff"},
+      {L"table.tif", 0, "10 20 30 255 ", "ffffffff"},
+  };
+  for (const auto& [raster, transparency, colors, overlay] : cases) {
+    SCOPED_TRACE(narrow(raster));
+    ComPtr<IGPValue> written;
+    const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
+    ASSERT_OK(layer->CreateFromFilePath(folder.file(raster).c_str()));
+    ASSERT_OK(query<ILayerEffects>(layer)->put_Transparency(transparency));
+    ASSERT_OK(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"r.kmz").c_str(),
+                                       written.out()));
+    EXPECT_EQ(
+        answerOf("gdallocationinfo -valonly /vsizip/" + file(L"r.kmz") + "/picture.png 0 0 | tr '\\n' ' '"),
+        colors);
+    EXPECT_EQ(
+        answerOf("unzip -p " + file(L"r.kmz") + " doc.kml | grep -oE '[0-9a-f]{2}ffffff' | tr -d '\\n'"),
+        overlay);
+    std::filesystem::remove(file(L"r.kmz"));
+  }
+}
+
 // Somewhere else, with the original data gone.
 TEST_F(LayerFiles, ArePackagesThatOpenAnywhere) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
