@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/copying/copiedids.h"
 
@@ -10,6 +11,11 @@ namespace {
 constexpr std::int32_t kOutputTakesNone = 1177;
 // The attachments of so many rows are in memory at a time.
 constexpr std::size_t kRowsAtOnce = 1000;
+
+// Files belong to the rows of the first table, whose ids the rows of a join have.
+ComPtr<ITableAttachments> attachmentsOf(ITable* table) {
+  return query<ITableAttachments>(firstTableOf(table));
+}
 
 HRESULT openOutput(ITable* output, IAttachmentManager** manager) {
   const auto attachments = query<ITableAttachments>(output);
@@ -30,7 +36,7 @@ HRESULT copyOne(IAttachment& attachment, const CopiedIds& ids, IAttachmentManage
 }  // namespace
 
 bool hasAttachments(ITable* table) {
-  const auto attachments = query<ITableAttachments>(table);
+  const auto attachments = attachmentsOf(table);
   VARIANT_BOOL has = VARIANT_FALSE;
   return attachments && SUCCEEDED(attachments->get_HasAttachments(&has)) && has;
 }
@@ -40,8 +46,7 @@ HRESULT GetAttachmentManager(ITable* table, IAttachmentManager** manager) {
   if (!manager) return E_POINTER;
   *manager = nullptr;
   if (!hasAttachments(table)) return E_FAIL;
-  return SUCCEEDED(query<ITableAttachments>(table)->get_AttachmentManager(manager)) && *manager ? S_OK
-                                                                                                : E_FAIL;
+  return SUCCEEDED(attachmentsOf(table)->get_AttachmentManager(manager)) && *manager ? S_OK : E_FAIL;
 }
 
 HRESULT CopyAttachments(ITable* input, ITable* output, IGPMessages* messages, const CopiedIds& ids) {

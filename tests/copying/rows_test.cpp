@@ -1,4 +1,5 @@
 // Which rows a copy or a deletion takes, what goes with them, and what happens when one cannot be stored.
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/os/files.h"
@@ -138,6 +139,34 @@ TEST_P(CopyRows, CarriesAttachmentsToTheNewRows) {
   EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"REL_OBJECTID"), "2 4");
   ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM < 2").get()));
   EXPECT_EQ(valuesOf(open(L"places__ATTACH").get(), L"ATT_NAME"), "four.txt");
+}
+
+// The files are the first table's.
+TEST_P(CopyRows, CarriesAttachmentsOfLayersWithJoins) {
+  const auto places = createPoints(L"places", 4), names = createPoints(L"names", 4);
+  attach(places.get(), 3, L"three.txt");
+  set(L"maintainAttachments", L"true");
+  ComPtr<IRelationshipClass> related;
+  ComPtr<IGPValue> value;
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(names).get(), L"NUM",
+                                        query<IObjectClass>(places).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"joined"));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  ASSERT_OK(utilities->FindLayer(L"joined", nullptr, value.out()));
+  EXPECT_OK(GPCopyDeleteFeatures(utilities.get(), value.get(), pathValue(inCity(L"copied")).get(), false,
+                                 false, qiroCopyToFeatureClass, L"", -1, -1, -1, messages.get(),
+                                 environments.get(), cancel.get()))
+      << told();
+  ASSERT_OK(utilities->RemoveLayer(L"joined"));
+  const auto files = open(L"copied__ATTACH");
+  ASSERT_TRUE(files);
+  EXPECT_EQ(valuesOf(files.get(), L"ATT_NAME"), "three.txt");
+  EXPECT_EQ(valuesOf(files.get(), L"REL_OBJECTID"), "3");
 }
 
 TEST_F(CopyRowsOfAFile, TellsWhenAttachmentsCannotBeRead) {
