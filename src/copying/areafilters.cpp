@@ -16,7 +16,12 @@ namespace {
 
 constexpr std::int32_t kRowsNotFound = 225;
 
-// A filter for exactly the rows that another one finds.
+void copyOrder(IQueryFilter& from, IQueryFilter& to) {
+  BString order;
+  if (SUCCEEDED(from.get_PostfixClause(order.out())) && !order.IsEmpty()) to.put_PostfixClause(order);
+}
+
+// A filter for exactly the rows that another one finds, in its order.
 HRESULT filterOfIds(IFeatureClass* featureClass, IQueryFilter* filter, ComPtr<ISpatialFilter>& result) {
   ComPtr<ISelectionSet> found;
   const HRESULT selected =
@@ -28,6 +33,7 @@ HRESULT filterOfIds(IFeatureClass* featureClass, IQueryFilter* filter, ComPtr<IS
   }
   result = create<ISpatialFilter>(CLSID_SpatialFilter);
   if (!result) return E_FAIL;
+  copyOrder(*filter, *result);
   return answer([&] { return query<IFilterFIDSet>(result)->putref_FIDSet(idSetOf(found.get()).get()); });
 }
 
@@ -86,6 +92,7 @@ void CopyQFtoSF(IQueryFilter* filter, ISpatialFilter** result) {
   BString fields, clause;
   if (SUCCEEDED(filter->get_SubFields(fields.out())) && !fields.IsEmpty()) made->put_SubFields(fields);
   if (SUCCEEDED(filter->get_WhereClause(clause.out())) && !clause.IsEmpty()) made->put_WhereClause(clause);
+  copyOrder(*filter, *made);
   const auto from = query<IFilterExtended>(filter), to = query<IFilterExtended>(made);
   double tolerance = 0;
   if (from && to && SUCCEEDED(from->get_FilterTolerance(&tolerance))) to->put_FilterTolerance(tolerance);

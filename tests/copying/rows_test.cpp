@@ -3,6 +3,7 @@
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/os/files.h"
+#include "qiro/copying/areafilters.h"
 #include "qiro/copying/transactions.h"
 #include "src/copying/copiedids.h"
 #include "tests/copying/copytest.h"
@@ -167,6 +168,23 @@ TEST_P(CopyRows, CarriesAttachmentsOfLayersWithJoins) {
   ASSERT_TRUE(files);
   EXPECT_EQ(valuesOf(files.get(), L"ATT_NAME"), "three.txt");
   EXPECT_EQ(valuesOf(files.get(), L"REL_OBJECTID"), "3");
+}
+
+// Whatever a filter chooses its rows by, their order is the same with an extent.
+TEST_P(CopyRows, OfAnAreaKeepTheirOrder) {
+  const auto places = createPoints(L"places", 6);
+  const auto byCondition = where(L"NUM > 1"), byIds = where(L"NUM > 1");
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const std::int32_t id : {1, 2, 3, 4, 5, 6}) ids->Add(id);
+  query<IFilterFIDSet>(byIds)->putref_FIDSet(ids.get());
+  for (const auto& filter : {byCondition, byIds}) {
+    ComPtr<IQueryFilter> inArea;
+    filter->put_PostfixClause(L"ORDER BY NUM DESC");
+    ASSERT_OK(UpdateQueryFilterByAOIEx(query<IFeatureClass>(places).get(), filter.get(),
+                                       query<IGeometry>(makeEnvelope({0.5, 0.5, 4.5, 4.5})).get(),
+                                       inArea.out()));
+    EXPECT_EQ(valuesOf(places.get(), L"NUM", inArea.get()), "4 3 2");
+  }
 }
 
 TEST_F(CopyRowsOfAFile, TellsWhenAttachmentsCannotBeRead) {
