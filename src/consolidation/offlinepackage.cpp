@@ -13,6 +13,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/text/bstring.h"
 #include "platform/text/told.h"
@@ -127,7 +128,7 @@ ComPtr<IQueryFilter> changedRows(ITable& table, Change change) {
   BString idField;
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
-  std::vector<std::int32_t> ids;
+  std::vector<std::int64_t> ids;
   check(table.get_OIDFieldName(idField.out()));
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   if (!filter) throw E_FAIL;
@@ -135,7 +136,7 @@ ComPtr<IQueryFilter> changedRows(ITable& table, Change change) {
   check(table.Search(filter.get(), VARIANT_TRUE, rows.out()));
   for (HRESULT next = S_OK; (next = rows->NextRow(row.out())) != S_FALSE;) {
     check(next);
-    check(row->get_OID(&ids.emplace_back()));
+    ids.push_back(keyOf(*row));
   }
   std::ranges::sort(ids);
   const std::size_t count = ids.size(), third = count / 3;
@@ -147,8 +148,8 @@ ComPtr<IQueryFilter> changedRows(ITable& table, Change change) {
   const String field(idField.c_str());
   check(filter->put_WhereClause(first >= count
                                     ? field + L" IS NULL"
-                                    : String::formatted(L"%s >= %d AND %s <= %d", field, ids[first], field,
-                                                        ids[std::min(last, count - 1)])));
+                                    : field + L" >= " + std::to_wstring(ids[first]) + L" AND " + field +
+                                          L" <= " + std::to_wstring(ids[std::min(last, count - 1)])));
   return filter;
 }
 

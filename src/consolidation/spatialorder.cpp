@@ -8,6 +8,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/sortedruns.h"
 #include "platform/text/bstring.h"
@@ -87,11 +88,9 @@ std::vector<std::int64_t> idsInSpatialOrder(IFeatureClass& features) {
   for (std::uint32_t i = 0; (next = cursor->NextFeature(feature.out())) == S_OK; ++i) {
     if (i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
     ComPtr<IGeometry> geometry;
-    std::int32_t id = 0;
-    check(feature->get_OID(&id));
     check(feature->get_Shape(geometry.out()));
     const Shape* const shape = geometry ? shapeOf(geometry.get()) : nullptr;
-    rows.add({shape && !shape->xy.empty() ? square.keyOf(shape->xy.front()) : 0, id});
+    rows.add({shape && !shape->xy.empty() ? square.keyOf(shape->xy.front()) : 0, keyOf(*feature)});
   }
   check(next);
   std::vector<std::int64_t> ids;

@@ -11,7 +11,15 @@ namespace {
 using namespace consolidation;
 
 TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
-  createPoints(L"wells", 10), createPoints(L"springs", 1);
+  createPoints(L"wells", 10);
+  {
+    const auto springs = createPoints(L"springs", 1);
+    ComPtr<IRow> row;
+    ask("UPDATE sqlite_sequence SET seq = 3000000000 WHERE name = 'springs'");
+    ASSERT_OK(springs->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+    ASSERT_OK(springs->DeleteSearchedRows(where(L"OBJECTID = 1").get()));
+  }
   Options options;
   options.offlineMode = options.convertAllData = options.withTestChanges = true;
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
@@ -33,7 +41,8 @@ TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
     return askSqlite(changes, "SELECT coalesce(min(OBJECTID) || '-' || max(OBJECTID), '') FROM " + table);
   };
   EXPECT_EQ(ids("T_1_Deletes") + " " + ids("T_1_Updates") + " " + ids("T_1_Inserts"), "1-4 8-10 10-10");
-  EXPECT_EQ(ids("T_2_Deletes") + " " + ids("T_2_Updates") + " " + ids("T_2_Inserts"), "1-1  1-1");
+  EXPECT_EQ(ids("T_2_Deletes") + " " + ids("T_2_Updates") + " " + ids("T_2_Inserts"),
+            "3000000001-3000000001  3000000001-3000000001");
   // Each table of changes is found by its number in the list of all.
   EXPECT_EQ(
       askSqlite(

@@ -66,6 +66,15 @@ TEST_F(Trimming, KeepsTheRowsAndTheirGlobalIdsInTheOrderOfTheirPlaces) {
             "points");
 }
 
+// As GeoPackages of other programs have them.
+TEST_F(Trimming, TakesIdsOf64Bits) {
+  ask("UPDATE sqlite_sequence SET seq = 3000000000 WHERE name = 'points'");
+  add(6, {{8, 1}});
+  ASSERT_OK(trim());
+  EXPECT_EQ(ask("SELECT group_concat(NUM) FROM points"), "1,5,4,2,6,3");
+  EXPECT_EQ(ask("SELECT count(*) FROM pragma_table_info(\"points\") WHERE name = \"UNUSED\""), "0");
+}
+
 TEST_F(Trimming, KeepsIdsThatAreUsed) {
   ASSERT_OK(trim(true));
   EXPECT_EQ(ask("SELECT group_concat(OBJECTID || \":\" || NUM) FROM points"), "1:1,2:2,3:3,4:4,5:5");

@@ -7,21 +7,18 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/transfer/copiedrows.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
 namespace {
 
-std::set<std::int32_t> idsOf(ITable& table) {
-  std::set<std::int32_t> ids;
+std::set<std::int64_t> idsOf(ITable& table) {
+  std::set<std::int64_t> ids;
   ComPtr<ICursor> rows;
   check(table.Search(nullptr, VARIANT_TRUE, rows.out()));
-  for (const ComPtr<IRow>& row : elementsOf(rows)) {
-    std::int32_t id = 0;
-    check(row->get_OID(&id));
-    ids.insert(ids.end(), id);
-  }
+  for (const ComPtr<IRow>& row : elementsOf(rows)) ids.insert(ids.end(), keyOf(*row));
   return ids;
 }
 
@@ -55,7 +52,7 @@ void copyAttachments(ITable& source, ITable& copy, bool schemaOnly, bool someRow
   if (schemaOnly) return;
   std::int32_t parent = -1;
   check(from->FindField(L"REL_OBJECTID", &parent));
-  const std::set<std::int32_t> ids = someRows ? idsOf(copy) : std::set<std::int32_t>();
+  const std::set<std::int64_t> ids = someRows ? idsOf(copy) : std::set<std::int64_t>();
   const auto hasParent = [&](IRow& attachment) {
     Variant id;
     check(attachment.get_Value(parent, id.out()));
