@@ -10,11 +10,13 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/result.h"
+#include "platform/gp/tooledit.h"
 #include "platform/os/begunfolder.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/foldercopies.h"
 #include "tests/consolidation/packing.h"
 #include "tests/support/messages.h"
+#include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
 namespace {
@@ -235,6 +237,17 @@ TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
   ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Job", L"", L"", L"", nullptr, task.out()));
   ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
   ASSERT_OK(task->Store());
+  // What is preset in the folder: data, and a text that leads there.
+  ComPtr<IGPTool> reading;
+  copyData("shapefiles/countries", town / "maps");
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, L"Read", L"", L"", L"", nullptr, reading.out()));
+  ASSERT_OK(query<IGPToolParameters>(reading)->putref_Parameters(
+      arrayOf<IGPParameter>(
+          {parameterOf(L"data", L"DEFeatureClass",
+                       valueOf(L"DEFeatureClass", (town / "maps/countries.shp").wstring().c_str())),
+           parameterOf(L"text", L"GPString", valueOf(L"GPString", (town / "readme.txt").wstring().c_str()))})
+          .get()));
+  ASSERT_OK(reading->Store());
   ASSERT_OK(dataTypeByName(L"DEFeatureClass")
                 ->CreateValue((town / "springs.shp").wstring().c_str(), springs.out()));
   ASSERT_OK(process->PutValue(L"out_features", springs.get()));
@@ -263,6 +276,8 @@ TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
   EXPECT_EQ(told.find("'near.py' uses"), std::string::npos) << told;
   EXPECT_NE(told.find("'near.py' names '" + (town / "count.py").string()), std::string::npos) << told;
   EXPECT_EQ(told.find("springs"), std::string::npos) << told;
+  EXPECT_NE(told.find("'Town.tbx' names '" + (town / "readme.txt").string()), std::string::npos) << told;
+  EXPECT_EQ(told.find("countries"), std::string::npos) << told;
   const auto packed = create<IGlobeDocument>(CLSID_GlobeDocument);
   ComPtr<ILayer> shown;
   ComPtr<IName> name;

@@ -45,11 +45,8 @@ class OutsideData {
     ComPtr<IJSONObject> places;
     check(create<IScriptCarrier>(CLSID_ScriptCarrier)->GetPlaces(path, places.out()));
     for (const String& found : textsIn(places.get(), L"found")) add(found);
-    for (const auto& each : objectsIn(arrayIn(places.get(), L"said").get())) {
-      const String said = textIn(each.get(), L"path");
-      add(said);
-      if (!placeThatCame(run_, said).IsEmpty()) inside_.insert(said.str());
-    }
+    for (const auto& each : objectsIn(arrayIn(places.get(), L"said").get()))
+      addText(textIn(each.get(), L"path"));
   }
   const std::set<std::wstring>& inside() const { return inside_; }
   void addResult(const String& path) {
@@ -61,18 +58,27 @@ class OutsideData {
   }
 
  private:
-  void add(const String& path) {
+  static String fileOf(const String& path) {
     const String database = GPCatalogPath(path).GetDatabase();
-    const String file = database.IsEmpty() ? path : database;
+    return database.IsEmpty() ? path : database;
+  }
+  void add(const String& path) {
+    const String file = fileOf(path);
     if (FileSystemPath(file).IsRelative() || staysOutside(path) || !FileExists(file.view())) return;
     if (!isWrittenIn(canonicalPath(file.view()), canonicalPath(run_.sourceFolder.view())))
       paths_.insert(path.str());
+  }
+  // Values that name data are kept as seen from their toolbox. Texts lead to where they led here.
+  void addText(const String& text) {
+    add(text);
+    if (!FileSystemPath(text).IsRelative() && !placeThatCame(run_, fileOf(text)).IsEmpty())
+      inside_.insert(text.str());
   }
   void addValue(const ComPtr<IGPValue>& value) {
     const auto copy = value ? cloneOf(value) : nullptr;
     changePaths(
         copy.get(), [&](const String& path) { return add(path), NewPath{}; },
-        [&](const String& text) { return add(text), text; });
+        [&](const String& text) { return addText(text), text; });
   }
   void addParameters(IArray* parameters) {
     for (const auto& parameter : elementsOf<IGPParameter>(parameters))
@@ -132,7 +138,8 @@ void tellWhatStays(PackageRun& run, const String& file) {
     warn(L"'" + name + L"' uses '" + path + L"' from outside of the folder, which does not come along.");
   for (const std::wstring& path : data.inside())
     warn(L"'" + name + L"' names '" + path +
-         L"' by its whole path, and does not look in the package. Have it begin at '__file__'.");
+         L"' by its whole path, and does not look in the package. Have it begin at '" +
+         (isScript(file) ? L"__file__" : kPackageWorkspace) + L"'.");
 }
 
 }  // namespace qiro::consolidation
