@@ -325,6 +325,29 @@ TEST_F(MapResults, HaveGroupsOfLayersWhole) {
   EXPECT_EQ(members, "Dots NUM > 2;Joined ;");
 }
 
+// Layers stand in their package as they stand in the map.
+TEST_F(MapResults, KeepTheGroupsAroundTheirLayers) {
+  const auto outer = create<IGroupLayer>(CLSID_GroupLayer), inner = create<IGroupLayer>(CLSID_GroupLayer);
+  ASSERT_OK(query<ILayer>(outer)->put_Name(L"In"));
+  ASSERT_OK(query<ILayer>(inner)->put_Name(L"Deep"));
+  ASSERT_OK(inner->Add(layer(L"Dots", L"points").get()));
+  ASSERT_OK(outer->Add(query<ILayer>(inner).get()));
+  for (const bool isTask : {false, true}) {
+    SCOPED_TRACE(isTask);
+    const auto into = folder.path() / (isTask ? "task" : "result") / "package";
+    open(mapOf({query<ILayer>(outer)}, {}));
+    const auto process = copying(L"In\\Deep\\Dots");
+    runAgain(process);
+    isTask ? packTask(process, into) : packLast(into);
+    const auto there = mapOf({}, {});
+    opened(into, there);
+    open(there);
+    ComPtr<ILayer> found;
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->FindMapLayer(L"package\\In\\Deep\\Dots", found.out()));
+    EXPECT_TRUE(found);
+  }
+}
+
 // Also their toolboxes: those of the folder are the ones that came with it.
 TEST_F(MapResults, GoAlongWithTheFolderOfTheirMap) {
   const auto town = folder.path() / "town", elsewhere = folder.path() / "elsewhere";

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "platform/carto/layerrows.h"
@@ -45,6 +46,27 @@ ComPtr<IUnknown> copyOf(const std::vector<ToolState::MapItem>& items, IUnknown* 
 }
 
 ComPtr<IMap> openMap(const PackageRun& run) { return told(run.utilities, &IGPUtilitiesMap::get_Map); }
+
+// "In\Deep\" for a layer within two groups; nothing for one that is not among these.
+std::optional<String> groupsAround(IUnknown* layer, const std::vector<ComPtr<ILayer>>& among) {
+  for (const auto& each : among) {
+    if (isSameObject(query<IUnknown>(each).get(), layer)) return String();
+    std::vector<ComPtr<ILayer>> members;
+    if (const auto group = query<IGroupLayer>(each))
+      for (const ComPtr<ILayer>& member : elementsOf(query<ICompositeLayer>(group)))
+        members.push_back(member);
+    if (const auto inner = groupsAround(layer, members)) return nameOf(*each) + L"\\" + *inner;
+  }
+  return {};
+}
+
+// A value that was stored has the layer's own name alone.
+String withGroups(const ComPtr<IMap>& map, const ComPtr<ILayer>& layer, const String& name) {
+  std::vector<ComPtr<ILayer>> layers;
+  if (!map || name.Find(L'\\') >= 0) return name;
+  for (const ComPtr<ILayer>& each : elementsOf(map)) layers.push_back(each);
+  return groupsAround(query<IUnknown>(layer).get(), layers).value_or(String()) + name;
+}
 
 ComPtr<IArray> listOf(const std::vector<ToolState::MapItem>& items) {
   const auto list = create<IArray>(CLSID_Array);
@@ -132,7 +154,7 @@ ComPtr<ILayer> packMapLayer(PackageRun& run, const ComPtr<ILayer>& layer, const 
   const ComPtr<ILayer> copy = cloneLayer(run, layer, map.get()).layer;
   if (!copy) throw Failure{E_FAIL, L"The layer '" + nameOf(*layer).str() + L"' cannot be copied."};
   if (withData) packLayer(run, layer, copy, map.get());
-  check(copy->put_Name(freeName(known, name)));
+  check(copy->put_Name(freeName(known, withGroups(map, layer, name))));
   known.push_back({query<IUnknown>(layer), query<IUnknown>(copy), placeInMap(run, layer.get())});
   return copy;
 }

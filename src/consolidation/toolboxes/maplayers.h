@@ -18,7 +18,8 @@ void packWhatShows(PackageRun& run, const String& path, const String& parameter,
 // What all layers and tables of the map need of data that tools name too. For the beginning, once in a run.
 void recordNeedsOfMap(PackageRun& run);
 
-// The copy, which is called as the first value names it, with a number where another layer has that name.
+// The copy, which is called as the first value names it, in the groups that it has in the map, and with a number where
+// another layer has that name.
 // `withData`: with the data that it shows, which is packed too. Throws for a layer whose data is missing.
 ComPtr<ILayer> packMapLayer(PackageRun& run, const ComPtr<ILayer>& layer, const String& name, bool withData);
 ComPtr<IStandaloneTable> packMapTable(PackageRun& run, const ComPtr<IStandaloneTable>& table, bool withData);
