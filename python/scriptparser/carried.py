@@ -71,11 +71,19 @@ class _Variables:
 
 
 class _Undone(ast.NodeTransformer):
-    """A script as it was, for a comparison: texts that are added to each other count as one."""
+    """A script as it was, for a comparison: texts that are added to each other count as one, and so do several ways to
+    spell a path, of which the new text does not tell which one it was."""
 
-    def __init__(self, home, paths, texts, packed):
+    def __init__(self, home, paths, texts, packed, alike):
         self.home, self.paths, self.packed = home, paths, packed
-        self.texts = sorted(texts.items(), key=lambda text: -len(text[0]))
+        self.texts, self.alike = (sorted(pairs.items(), key=lambda pair: -len(pair[0])) for pairs in (texts, alike))
+
+    def undone(self, tree):
+        tree = self.visit(tree)
+        for node in ast.walk(tree):
+            for path, other in self.alike if value_of(node) and isinstance(node, ast.Constant) else ():
+                node.value = value_of(node).replace(path, other)
+        return tree
 
     def visit_Name(self, node):
         return ast.Constant(self.paths[node.id]) if node.id in self.paths else node
@@ -165,6 +173,7 @@ class _Mover:
         self.variables = _Variables(places, taken)
         self.changes, self.texts, self.stays = [], {}, []
         self.packed = {}  # what the new names of things in the package were
+        self.alike = {}  # the first spelling of a path by the others: "/data//roads.shp"
         self.named = set()  # the package's folder, where a path goes on
         self.is_package = all(place.startswith("%") for place in places.values())
         for each in texts_of(nodes):
@@ -236,8 +245,14 @@ class _Mover:
         return literal(value + text.value[at:])
 
     def _text_for(self, path):
-        self.texts[self.places[path]] = path
-        return self.places[path]
+        place = self.places[path]
+        self._note(self.texts, place, path)
+        return place
+
+    def _note(self, known, new, path):
+        first = known.setdefault(new, path)
+        if first != path:
+            self.alike[path] = first
 
     def _as_written(self, path, prefix, quote):
         """In an f-string."""
@@ -271,7 +286,7 @@ class _Mover:
             place = self.places[path]
             if place != _PACKAGE + path[len(self.home):]:
                 code = _expression(place) if place.startswith("%") else literal(self._text_for(path))
-                self.packed[package_path(ast.parse(code).body[0].value, self.home)] = path
+                self._note(self.packed, package_path(ast.parse(code).body[0].value, self.home), path)
                 self.changes.append(self._span(node) + (code,))
         elif isinstance(node, ast.Attribute) and node.attr == "packageWorkspace" and node not in self.named:
             if self.places.get(self.home, _PACKAGE) != _PACKAGE:  # the folder of another toolbox
@@ -325,7 +340,7 @@ class _Mover:
         tree.body = [node for node in tree.body
                      if not (isinstance(node, ast.Assign) and getattr(node.targets[0], "id", None) in names)
                      and ast.dump(node) not in own]
-        before, after = (ast.dump(_Undone(self.home, names, self.texts, packed).visit(each))
+        before, after = (ast.dump(_Undone(self.home, names, self.texts, packed, self.alike).undone(each))
                          for each, packed in ((self.tree, {}), (tree, self.packed)))
         return before == after
 

@@ -66,10 +66,11 @@ void tellOfDataThatIsThereTwice(const PackageRun& run) {
   std::set<std::wstring> told;
   for (const auto& [folder, place] : run.foldersByName) {  // those around others come before them
     const auto [known, isNew] = first.try_emplace(canonicalPath(folder), folder);
-    if (isNew) continue;
+    const String& other = run.foldersByName.at(known->second);
+    if (isNew || place == other) continue;  // "town//data" is no link
     if (told.contains(FileSystemPath(String(folder)).GetPath().str())) {
       told.insert(folder);
-    } else if (haveInCommon(place, run.foldersByName.at(known->second))) {
+    } else if (haveInCommon(place, other)) {
       told.insert(folder);
       warn(L"'" + folder + L"' and '" + known->second +
            L"' are one folder here, by a link. Packages have no links: the data is there twice.");

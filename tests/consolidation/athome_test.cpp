@@ -32,6 +32,11 @@ constexpr Case kFolders[] = {
     {"Turning", "told = rows(DATA + '/round/self/lots.shp')", "3",
      "the data is there twice"},  // "self" is "round"
     {"TurningWhole", "told = rows('HOME/data/round/self/lots.shp')", "3"},
+    {"SpelledInTwoWays",
+     "tovask.Exists('HOME/data/bases/city.gdb/Points;HOME/data/bases/city.gdb/points')\n"
+     "told = [rows(each) for each in ('HOME/data//round/lots.shp', 'HOME/data/round/lots.shp', "
+     "'HOME/data/bases/city.gdb/Points')]",
+     "[3, 3, 3]"},
     {"Texts",
      "told = [open(each).read() for each in sorted(glob.glob(DATA + '/notes/*'))], rows(DATA + '/notes/b.csv')",
      "(['', 'n,m\\n1,x\\n2,y\\n', 'Integer,String\\n', '{}', 'd'], 2)"},
