@@ -197,6 +197,7 @@ void refuseOutputsOverInputs(IArray* parameters, IGPMessages* messages) {
     const auto parameter = elementAt<IGPParameter>(parameters, i);
     ComPtr<IGPValue> value;
     ComPtr<IGPMessage> found;
+    if (!told(parameter, &IGPParameter::get_Enabled)) continue;
     check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
     if (isInput(parameter.get())) {
       if (namesData(told(parameter, &IGPParameter::get_DataType).get())) inputs.push_back(i);

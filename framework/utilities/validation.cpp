@@ -78,6 +78,13 @@ ComPtr<IGPValue> valueOfDependency(IGPParameter* parameter, IArray* parameters, 
   return nullptr;
 }
 
+// A tool that has no use for a parameter now may say so at the one that holds the value: whatever is in it does no harm.
+bool isSwitchedOff(IGPParameter& parameter, IUnknown* element) {
+  const auto holder = query<IGPParameter>(element);
+  return !told(&parameter, &IGPParameter::get_Enabled) ||
+         (holder && !told(holder, &IGPParameter::get_Enabled));
+}
+
 constexpr wchar_t kForeignFormat[] =
     L"Files of this format are not read: convert them to a GeoPackage or a shapefile.";
 
@@ -381,7 +388,9 @@ HRESULT GPUtilities::ValidateParameter(IGPParameter* parameter, IUnknown* elemen
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out(), &derived));
   ParameterTest test(*this, *parameter, environments, *message);
   test.checksData = (checkExistence || test.isOutput()) && !derived;
-  return answer([&] { test.run(value.get()); });
+  return answer([&] {
+    if (!isSwitchedOff(*parameter, element)) test.run(value.get());
+  });
 }
 
 HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIANT_BOOL updateValues,
@@ -406,7 +415,9 @@ HRESULT GPUtilities::InternalValidate(IArray* parameters, IArray* values, VARIAN
     test.checksData = checkExistence && !derived;
     test.outputs = &outputs;
     test.fieldSource = valueOfDependency(parameter.get(), parameters, values);
-    RETURN_IF_FAILED(answer([&] { test.run(value.get()); }));
+    RETURN_IF_FAILED(answer([&] {
+      if (!isSwitchedOff(*parameter, element.get())) test.run(value.get());
+    }));
     RETURN_IF_FAILED(list->Add(message.get()));
   }
   return list.copyTo(messages);

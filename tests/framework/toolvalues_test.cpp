@@ -292,6 +292,27 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
   utilities->RemoveLayer(L"layers in town");
 }
 
+TEST_F(ToolValues, AreNotTestedWhereTheToolHasNoUseForThem) {
+  const auto output = test::parameterOf(L"out", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                                        qiroGPParameterDirectionOutput);
+  createPoints(L"points", 1);
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  Given::parameters = [&] {
+    return test::arrayOf<IGPParameter>({parameterOf(L"in", L"GPFeatureLayer", nullptr),
+                                        parameterOf(L"size", L"GPLong", nullptr), cloneOf(output)});
+  };
+  for (const auto& [input, size, place] :
+       {std::tuple{L"points", L"big", L"points"}, {L"nothing", L"", L""}}) {
+    const std::vector<Variant> values{Variant(input), Variant(size), Variant(place)};
+    EXPECT_NE(run(values), "");
+    Given::update = [](IArray* all) {
+      for (int i = 0; i < 3; ++i) GPFunctionBase::EnableParameter(all, i, VARIANT_FALSE);
+    };
+    EXPECT_EQ(run(values), "");
+    Given::update = nullptr;
+  }
+}
+
 TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
   double number = 0;
   BString text;
