@@ -10,11 +10,13 @@
 //
 // Several values for one input are said one by one (names=Egypt&names=Kenya), or come as a list of JSON, rows of a table
 // as lists in a list. Clients name data by its path below DATA; all else on this machine is refused. Features come back as
-// GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files in FOLDER/output. The tool
-// runs for one client after the other, and not for those who have gone.
+// GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files. These can be fetched for an hour.
+// The tool runs for one client after the other, and not for those who have gone.
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <regex>
 #include <thread>
 
 #include "clientform.h"
@@ -124,14 +126,30 @@ void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
   check(answer.AddText(name, text));
 }
 
-// What a request writes goes with it, unless its answer leads there.
+// What a request writes goes with it, unless its answer leads there: then clients have an hour to fetch it.
 struct JobFolder {
   const std::wstring path;
   bool isPublished = false;
   ~JobFolder() {
     std::error_code ignored;
-    if (!isPublished) std::filesystem::remove_all(toSystemPath(path), ignored);
+    if (isPublished)
+      std::filesystem::last_write_time(toSystemPath(path), Clock::now(), ignored);
+    else
+      std::filesystem::remove_all(toSystemPath(path), ignored);
   }
+
+  // Also those of a service that has ended. Nothing else in the folder is touched.
+  static void removeOld(const std::wstring& jobs) {
+    static const std::regex id("j[0-9a-f]{32}");
+    std::error_code ignored;
+    for (const auto& job : std::filesystem::directory_iterator(toSystemPath(jobs), ignored))
+      if (std::regex_match(job.path().filename().string(), id) &&
+          job.last_write_time(ignored) < Clock::now() - std::chrono::hours(1))
+        std::filesystem::remove_all(job.path(), ignored);
+  }
+
+ private:
+  using Clock = std::filesystem::file_time_type::clock;
 };
 
 constexpr std::int32_t kAllRows = -1;
@@ -176,6 +194,7 @@ class Host {
     const OwnMemory memory(GetCurrentProcessId());  // "in_memory" goes with the request
     const RequestPlaces places;                     // where other services may write, too
     BString job;
+    JobFolder::removeOld(folder_ + L"/jobs");
     check(GPServerUtil::GenerateJobID(job.out()));
     JobFolder own{folder_ + L"/jobs/" + job.c_str()};
     const std::wstring scratch = own.path + L"/scratch";

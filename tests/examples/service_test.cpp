@@ -197,6 +197,15 @@ TEST(SampleService, GivesRastersAsTheToolHasMadeThem) {
       "EPSG:32636");
 }
 
+TEST_F(AskedService, KeepsTheFilesOfAnAnswerForAnHour) {
+  const std::string files = "curl -sS -d in_features=africa.gpkg/countries $url/files >/dev/null; ",
+                    jobs = "'" + folder.path().string() + "/jobs'";
+  EXPECT_EQ(
+      answerOf("(" + begin + "mkdir -p " + jobs + "/mine; " + files + files + "ls " + jobs +
+               " | wc -l; touch -d '2 hours ago' " + jobs + "/*; " + files + "ls " + jobs + " | wc -l)"),
+      "3\n2\n");
+}
+
 // Each had three files open from then on.
 TEST_F(AskedService, ForgetsWhatARequestHasSelected) {
   for (int i = 1; i <= 4; ++i)
