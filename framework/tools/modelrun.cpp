@@ -7,6 +7,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/layervalue.h"
 #include "framework/utilities/meantvalue.h"
+#include "framework/utilities/namedlayers.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
@@ -230,12 +231,9 @@ bool ModelRun::isReadAround() const {
 
 // The layer that a step leaves is called like its data, and later steps say what that is called in the model.
 void ModelRun::nameLayers() const {
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   for (const auto& [said, path] : whole_.names_) {
-    ComPtr<ILayer> layer;
-    if (path == said) continue;
-    check(utilities->FindLayer(FileSystemPath(path).GetBaseName(), layer.out(), nullptr));
-    if (layer && Place::of(layer.get()) == Place::at(path, L""))
+    const Place data = path == said ? Place() : Place::at(path, L"");
+    if (const auto layer = data ? knownLayer(FileSystemPath(path).GetBaseName(), data) : nullptr)
       check(query<ILayerWords>(layer)->put_Words(FileSystemPath(said).GetBaseName()));
   }
 }

@@ -73,11 +73,10 @@ void findLayers(IGPValue* value) {
     return;
   }
   const String name = textOf(value);
-  auto found = query<IUnknown>(knownLayer(name));
-  if (!found) found = query<IUnknown>(knownTable(name));
-  const Place own = found ? placeIn(value) : Place();
-  if (found && (!own || own == Place::of(told(found, &IDataLayer::get_DataSourceName).get())))
-    keepLayerObject(value, found.get());
+  const Place own = placeIn(value);
+  auto found = query<IUnknown>(knownLayer(name, own));
+  if (!found) found = query<IUnknown>(knownTable(name, own));
+  if (found) keepLayerObject(value, found.get());
 }
 
 }  // namespace

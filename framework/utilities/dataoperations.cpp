@@ -5,6 +5,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "framework/utilities/namedlayers.h"
+#include "framework/utilities/valuebynow.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
@@ -157,8 +158,7 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   // A group needs no data of its own.
   if (const auto own = layerObjectOf(plain.get()))
     return answerBool(query<IGroupLayer>(own) || dataOf(own.get()), exists);
-  if (!query<IDataElement>(plain) && (knownLayer(path) || knownTable(path)))
-    return *exists = VARIANT_TRUE, S_OK;
+  if (!query<IDataElement>(plain) && layerMeantBy(plain.get())) return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
   if (!element) element = query<IDataElement>(told(plain, &IGPTableView::get_DETable));
   if (element) path = textOf(query<IGPValue>(element).get());
@@ -174,11 +174,14 @@ HRESULT GPUtilities::Delete(IGPValue* value) {
   const String path = textOf(plain.get());
   // A layer goes, and its data stays.
   if (const auto own = layerObjectOf(plain.get())) return removeKnownLayer(own.get()), S_OK;
-  if (!query<IDataElement>(plain) && removeLayerNamed(path)) return S_OK;
+  const Place shown = query<IDataElement>(plain) ? Place() : placeKnownTo(plain.get());
+  if (!query<IDataElement>(plain) && removeLayerNamed(path, shown)) return S_OK;
   if (isForeign(plain.get()))
     return reportError(E_ACCESSDENIED, L"'" + path.str() + L"' was written by a client.");
   RETURN_IF_FAILED(ClientWords::refuse(Place::at(path, currentWorkspace())));
   const auto name = existingName(path, currentWorkspace());
+  // A layer that is gone may have been called like other data.
+  if (name && shown && Place::of(name.get()) != shown) return refuseMissing(shown, path);
   // Who asks for a table to go must not lose a folder, or a geodatabase with all that is in it.
   if (name && query<IDETable>(plain) && !isOfRows(name.get()))
     return reportError(E_INVALIDARG, L"'" + path.str() + L"' is no table or feature class.");

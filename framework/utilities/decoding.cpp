@@ -56,11 +56,10 @@ void takeJoin(IUnknown* layer, DecodedValue& decoded) {
   if (query<IRelQueryTable>(table)) decoded.joined = query<IUnknown>(table);
 }
 
-// The layer that a value means, which may be one that a file keeps; null for all other values.
-HRESULT layerMeantBy(IGPValue* value, ComPtr<IUnknown>& layer) {
+// Also one that a file keeps. Null for all other values.
+HRESULT findLayerMeant(IGPValue* value, ComPtr<IUnknown>& layer) {
   const String name = textOf(value);
-  layer = layerObjectOf(value);
-  if (!layer) layer = layerNamed(name, placeKnownTo(value));
+  layer = layerMeantBy(value);
   if (layer || !name.EndsWithNoCase(L".lyr")) return S_OK;
   ComPtr<ILayer> stored;
   RETURN_IF_FAILED(openedLayerFile(fullCatalogPath(name, currentWorkspace()), stored));
@@ -368,7 +367,7 @@ HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
   *table = nullptr;
   RETURN_IF_FAILED(DecodeDataElement(value, element.out()));
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
-  RETURN_IF_FAILED(layerMeantBy(plain.get(), layer));
+  RETURN_IF_FAILED(findLayerMeant(plain.get(), layer));
   auto found = query<IDETable>(element);
   if (!found) found = attributesOf(element.get());
   // The element of a layer file is the file; its rows are the layer's.

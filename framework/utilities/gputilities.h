@@ -90,6 +90,7 @@ class GPUtilities final : public Object<IGPUtilities, IGPUtilities2, IGPUtilitie
   HRESULT StartEditOperation(IWorkspace* workspace) override;
   HRESULT StopEditOperation(IWorkspace* workspace, VARIANT_BOOL abort) override;
   HRESULT MakeValueOfLayer(IUnknown* object, IGPValue** value) override;
+  HRESULT FindLayerMeant(IGPValue* value, IUnknown** object) override;
   HRESULT SaveLayerFile(ILayer* layer, const wchar_t* path) override;
   HRESULT OpenLayerFile(const wchar_t* path, ILayer** layer) override;
   HRESULT CleanUp() override { return S_OK; }

@@ -143,10 +143,11 @@ ComPtr<IStandaloneTable> knownTable(const String& words, const Place& data) {
   return known<IStandaloneTable>(words, data, applicationTable);
 }
 
-bool removeLayerNamed(const String& words) {
-  if (const auto object = find<IUnknown>(words, Origin::application)) return removeKnownLayer(object.get());
+bool removeLayerNamed(const String& words, const Place& data) {
+  if (const auto object = find<IUnknown>(words, Origin::application, data))
+    return removeKnownLayer(object.get());
   // What it hid does not come back: nobody who ends a selection expects an older one.
-  return removeKnown([&](const KnownLayer& each) { return each.isMade && answersTo(each, words); });
+  return removeKnown([&](const KnownLayer& each) { return each.isMade && answersTo(each, words, data); });
 }
 
 void forgetSelectionsOfOutputs(IArray* parameters) {

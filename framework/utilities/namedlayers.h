@@ -21,7 +21,7 @@ ComPtr<ILayer> knownLayer(const String& words, const Place& data = {});
 ComPtr<IStandaloneTable> knownTable(const String& words, const Place& data = {});
 // The value of such a layer or table. It keeps the words by which it was asked for.
 ComPtr<IGPValue> valueOfNamed(IUnknown* layerOrTable, const String& words);
-bool removeLayerNamed(const String& words);  // a layer or a table
+bool removeLayerNamed(const String& words, const Place& data = {});  // a layer or a table
 
 // What is there under these words; nowhere when nothing is.
 Place placeNamed(const String& words);

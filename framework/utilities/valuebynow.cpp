@@ -28,14 +28,19 @@ String conditionOf(IGPValue* value) {
   return ofLayer.IsEmpty() ? told(value, &IGPTableView::get_WhereClause) : ofLayer;
 }
 
-// Null for none.
-ComPtr<IGPValue> layerNamedAs(IGPValue* value) {
-  const String name = wordsOf(value);
+// Null for none, here and below.
+ComPtr<IUnknown> layerNamed(const String& name, IGPValue* value) {
   const Place data = placeKnownTo(value);
   ComPtr<IUnknown> known;
+  if (name.IsEmpty()) return nullptr;
   if (query<IGPTableView>(value)) known = query<IUnknown>(knownTable(name, data));
   if (!known) known = query<IUnknown>(knownLayer(name, data));
-  if (!known) known = query<IUnknown>(knownTable(name, data));
+  return known ? known : query<IUnknown>(knownTable(name, data));
+}
+
+ComPtr<IGPValue> layerNamedAs(IGPValue* value) {
+  const String name = wordsOf(value);
+  const auto known = layerNamed(name, value);
   return known ? valueOfNamed(known.get(), name) : nullptr;
 }
 
@@ -81,6 +86,15 @@ Place placeKnownTo(IGPValue* value) {
   String path = told(elementIn(value), &IDataElement::get_CatalogPath);
   if (path.IsEmpty() && !saidNameOf(value).IsEmpty() && nameIn(textOf(value)).IsEmpty()) path = textOf(value);
   return path.IsEmpty() ? Place() : Place::at(path, L"");
+}
+
+ComPtr<IUnknown> layerMeantBy(IGPValue* value) {
+  const auto own = layerObjectOf(value);
+  return own ? own : layerNamed(textOf(value), value);
+}
+HRESULT GPUtilities::FindLayerMeant(IGPValue* value, IUnknown** object) {
+  const KeptError quiet;  // why there is none is for others to say
+  return object ? answer([&] { check(layerMeantBy(value).copyTo(object)); }) : E_POINTER;
 }
 
 ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {

@@ -23,6 +23,10 @@ ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 // is where nothing does.
 ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
+// Which layer or table view a value means: its own, else one that answers to its text and shows the data that the value
+// knows. Null for none.
+ComPtr<IUnknown> layerMeantBy(IGPValue* value);
+
 // Of the data that a value knows, whatever has its name now. Nowhere for what is only a name.
 Place placeKnownTo(IGPValue* value);
 

@@ -11,6 +11,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
 #include "platform/text/told.h"
@@ -334,11 +335,8 @@ HRESULT DecodeFeatureLayer2(IGPUtilities* utilities, IGPValue* given, IFeatureCl
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(given, value.out()));
   if (!value) return E_FAIL;
   auto described = query<IDEFeatureClass>(value);
-  BString text;
-  value->GetAsText(text.out());
-  HRESULT found = described ? S_OK : E_FAIL;
   if (query<IGPFeatureLayer>(value)) {
-    found = utilities->FindMapLayer(text, layer.out());
+    layer = layerMeantBy<ILayer>(value.get());
     ComPtr<IDataElement> own;
     if (!query<IFeatureLayer>(layer)) query<IGPLayer>(value)->get_DataElement(own.out());
     described = query<IDEFeatureClass>(own);
@@ -348,8 +346,7 @@ HRESULT DecodeFeatureLayer2(IGPUtilities* utilities, IGPValue* given, IFeatureCl
   if (const auto display = query<IGeoFeatureLayer>(layer))
     return display->get_DisplayFeatureClass(featureClass);
   if (const auto features = query<IFeatureLayer>(layer)) return features->get_FeatureClass(featureClass);
-  if (described) return described.copyTo(element);
-  return SUCCEEDED(found) ? E_FAIL : found;
+  return described ? described.copyTo(element) : E_FAIL;
 }
 
 bool TestSchemas(ITable* first, IGPFieldInfo*, ITable* second, IGPFieldInfo*) {

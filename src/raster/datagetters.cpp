@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -159,8 +160,6 @@ HRESULT GPRasterFuncBase::GetField(std::int32_t index, IField** field) { return 
 HRESULT GPRasterFuncBase::GetRasterLayer(std::int32_t index, IGPEnvironmentManager*, IRasterLayer** layer) {
   if (!layer) return E_POINTER;
   ComPtr<IUnknown> value;
-  ComPtr<ILayer> found;
-  BString name;
   *layer = nullptr;
   if (GetParamValueUnknown(index, value.out()) != S_OK) return S_FALSE;
   const auto own = layerOf(value.get());
@@ -168,8 +167,7 @@ HRESULT GPRasterFuncBase::GetRasterLayer(std::int32_t index, IGPEnvironmentManag
   if (!query<IGPRasterLayer>(own)) return E_FAIL;
   query<IGPRasterLayer>(own)->get_Layer(shown.out());
   if (const auto layerOfValue = query<IRasterLayer>(shown)) return layerOfValue.copyTo(layer);
-  RETURN_IF_FAILED(own->get_NameString(name.out()));
-  RETURN_IF_FAILED(m_utilities->FindMapLayer(name, found.out()));
+  const auto found = layerMeantBy<ILayer>(query<IGPValue>(own).get());
   return found ? found->QueryInterface(IRasterLayer::iid, reinterpret_cast<void**>(layer)) : E_FAIL;
 }
 

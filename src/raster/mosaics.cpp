@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterdataset.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -87,11 +88,8 @@ bool GPRasterFuncBase::NeedConvertMosaic(std::int32_t index) {
   if (!needsTable(tool) || FAILED(m_rasterHelper->IsRaster(value.get(), &isRaster)) || !isRaster)
     return false;
   ComPtr<IGeoDataset> opened;
-  ComPtr<ILayer> layer;
-  if (m_utilities && query<IGPLayer>(value)) {
-    const KeptError quiet;
-    m_utilities->FindLayer(textOf(query<IGPValue>(value).get()), layer.out(), nullptr);
-  }
+  const auto shown = query<IGPValue>(query<IGPLayer>(value));
+  const auto layer = shown ? layerMeantBy<ILayer>(shown.get()) : nullptr;
   return worksByZones(tool) || showsSeveralBands(layer) ||
          (SUCCEEDED(m_rasterHelper->OpenGeoDataset(value.get(), opened.out())) && !hasTable(opened.get()));
 }

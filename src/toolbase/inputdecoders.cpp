@@ -2,27 +2,25 @@
 #include "platform/carto/layer.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
 namespace {
 
-// The field info of the layer that the process knows by the value's text.
-ComPtr<IGPFeatureLayer> layerKnownAs(IGPUtilities* utilities, IGPValue* value) {
-  ComPtr<IGPValue> known;
-  if (FAILED(utilities->FindLayer(textOf(value), nullptr, known.out())) || !known) return nullptr;
-  return query<IGPFeatureLayer>(known);
+// How a layer or a table view of this process shows its fields.
+ComPtr<IGPFieldInfo> fieldsOf(const ComPtr<IUnknown>& layer) {
+  return told(layer, &IFieldInfoHolder::get_FieldInfo);
 }
 
 // How a layer file shows its fields: the value has its path alone.
 ComPtr<IGPFieldInfo> fieldsInFile(IGPUtilities* utilities, IGPValue* value) {
   ComPtr<ILayer> layer;
-  ComPtr<IGPFieldInfo> info;
-  if (textOf(value).EndsWithNoCase(L".lyr") && SUCCEEDED(utilities->DecodeLayer(value, layer.out())))
-    if (const auto holder = query<IFieldInfoHolder>(layer)) holder->get_FieldInfo(info.out());
-  return info;
+  if (textOf(value).EndsWithNoCase(L".lyr")) utilities->DecodeLayer(value, layer.out());
+  return fieldsOf(query<IUnknown>(layer));
 }
 
 }  // namespace
@@ -48,21 +46,22 @@ HRESULT GPFunctionBase::DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilit
                                                       IGPFieldInfo** fieldInfo) {
   const HRESULT decoded = DecodeFeatureLayer(value, utilities, featureClass, filter);
   RETURN_IF_FAILED(decoded);
-  ComPtr<IGPValue> plain, known;
+  if (!fieldInfo) return decoded;
+  ComPtr<IGPValue> plain, inner;
+  ComPtr<IGPFieldInfo> info;
   UnpackGPValue(value, plain.out());
   auto layer = query<IGPFeatureLayer>(plain);
-  if (layer) {
-    // The layer as the process knows it goes before the one that came as a parameter.
-    if (!layerObjectOf(plain.get())) utilities->FindLayer(textOf(plain.get()), nullptr, known.out());
-    if (known) layer = query<IGPFeatureLayer>(known);
-  } else if (const auto wrapped = query<IGPWrappedValue>(plain)) {
-    wrapped->get_Value(known.out());
-    layer = query<IGPFeatureLayer>(known);
+  // The layer as the process knows it goes before the one that came as a parameter.
+  const auto known = layer && !layerObjectOf(plain.get()) ? layerMeantBy<IUnknown>(plain.get()) : nullptr;
+  if (const auto wrapped = layer ? nullptr : query<IGPWrappedValue>(plain)) {
+    wrapped->get_Value(inner.out());
+    layer = query<IGPFeatureLayer>(inner);
   }
-  if (!fieldInfo) return decoded;
-  ComPtr<IGPFieldInfo> info;
-  if (layer) layer->get_FieldInfo(info.out());
-  if (!info && !known) info = fieldsInFile(utilities, plain.get());
+  if (known)
+    info = fieldsOf(known);
+  else if (layer)
+    layer->get_FieldInfo(info.out());
+  if (!info && !known && !inner) info = fieldsInFile(utilities, plain.get());
   if (info) *fieldInfo = info.detach();
   return decoded;
 }
@@ -71,17 +70,12 @@ HRESULT GPFunctionBase::DecodeTableViewWithMapping(IGPValue* value, IGPUtilities
                                                    IQueryFilter** filter, IGPFieldInfo** fieldInfo) {
   const HRESULT decoded = DecodeTableView(value, utilities, table, filter);
   RETURN_IF_FAILED(decoded);
-  ComPtr<IGPValue> plain, known;
+  ComPtr<IGPValue> plain;
   UnpackGPValue(value, plain.out());
   const auto view = query<IGPTableView>(plain);
   if (!view || !fieldInfo) return decoded;
-  ComPtr<IGPFieldInfo> info;
   if (layerObjectOf(plain.get())) return view->get_FieldInfo(fieldInfo), decoded;
-  utilities->FindTableView(textOf(plain.get()), nullptr, known.out());
-  if (const auto knownView = query<IGPTableView>(known)) knownView->get_FieldInfo(info.out());
-  if (!info) {
-    if (const auto layer = layerKnownAs(utilities, plain.get())) layer->get_FieldInfo(info.out());
-  }
+  auto info = fieldsOf(layerMeantBy<IUnknown>(plain.get()));
   if (!info) view->get_FieldInfo(info.out());
   if (info) *fieldInfo = info.detach();
   return decoded;

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/browsefilters.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/servicevalues.h"
 #include "src/values/standsfor.h"
 #include "src/values/tablesource.h"
@@ -13,12 +14,6 @@ namespace qiro {
 namespace {
 constexpr std::uint16_t kStreamVersion = 2;
 
-ComPtr<IUnknown> mapLayerNamed(const String& name) {
-  ComPtr<ILayer> layer;
-  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities))
-    utilities->FindMapLayer(name, layer.out());
-  return layer;
-}
 }  // namespace
 
 GPFeatureLayerBase::GPFeatureLayerBase(REFCLSID classId, const wchar_t* dataType)
@@ -82,7 +77,7 @@ HRESULT GPFeatureLayerBase::Describe(const wchar_t* name, VARIANT* value) {
     if (String(name).CompareNoCase(data) == 0) return DescribeUnknown(element().get(), value);
   }
   const HRESULT hr = source_->describe(
-      name, [this] { return mapLayerNamed(nameString()); }, element().get(), value);
+      name, [this] { return layerMeantBy<IUnknown>(this); }, element().get(), value);
   return hr == S_FALSE ? GPLayerBase::Describe(name, value) : hr;
 }
 

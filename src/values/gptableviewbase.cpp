@@ -6,6 +6,7 @@
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/browsefilters.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/servicevalues.h"
 #include "qiro/values/clonecompare.h"
@@ -18,13 +19,6 @@
 namespace qiro {
 namespace {
 constexpr std::uint16_t kStreamVersion = 2;
-
-ComPtr<IUnknown> mapTableNamed(const String& name) {
-  ComPtr<IStandaloneTable> table;
-  if (const auto utilities = create<IGPUtilities>(CLSID_GPUtilities))
-    utilities->FindMapTable(name, table.out());
-  return table;
-}
 }  // namespace
 
 GPTableViewBase::GPTableViewBase(REFCLSID classId, const wchar_t* dataType)
@@ -79,7 +73,7 @@ HRESULT GPTableViewBase::Describe(const wchar_t* name, VARIANT* value) {
   if (String(name).CompareNoCase(L"Table") == 0) return DescribeUnknown(element_.get(), value);
   const auto element = query<IDataElement>(element_);
   HRESULT hr = source_->describe(
-      name, [this] { return mapTableNamed(name_); }, element.get(), value);
+      name, [this] { return layerMeantBy<IUnknown>(this); }, element.get(), value);
   if (hr == S_FALSE) hr = GPValue::Describe(name, value);
   const auto data = query<IGPDescribe>(element_);
   return hr == S_FALSE && data ? data->Describe(name, value) : hr;

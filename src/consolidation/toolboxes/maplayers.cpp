@@ -11,6 +11,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/place.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/text/told.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/needs.h"
@@ -112,17 +113,11 @@ ComPtr<IStandaloneTable> tableShowing(IMap& map, const Place& data) {
 
 }  // namespace
 
-ComPtr<ILayer> mapLayer(const PackageRun& run, const String& name) {
+ComPtr<ILayer> mapLayer(IGPValue* value) { return layerMeantBy<ILayer>(value); }
+ComPtr<IStandaloneTable> mapTable(IGPValue* value) {
   const KeptError quiet;
-  ComPtr<ILayer> layer;
-  if (!name.IsEmpty()) run.utilities->FindMapLayer(name, layer.out());
-  return layer;
-}
-ComPtr<IStandaloneTable> mapTable(const PackageRun& run, const String& name) {
-  const KeptError quiet;
-  ComPtr<IStandaloneTable> table;
+  const auto table = layerMeantBy<IStandaloneTable>(value);
   VARIANT_BOOL valid = VARIANT_FALSE;
-  if (!name.IsEmpty()) run.utilities->FindMapTable(name, table.out());
   return table && SUCCEEDED(table->get_Valid(&valid)) && valid ? table : nullptr;
 }
 

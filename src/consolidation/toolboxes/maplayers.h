@@ -7,9 +7,9 @@
 
 namespace qiro::consolidation {
 
-// By the name that a value has for it: "Transport\Roads". Null for none, and for a table whose data is gone.
-ComPtr<ILayer> mapLayer(const PackageRun& run, const String& name);
-ComPtr<IStandaloneTable> mapTable(const PackageRun& run, const String& name);
+// The one that a value means, which may call it "Transport\Roads". Null for none, and for a table whose data is gone.
+ComPtr<ILayer> mapLayer(IGPValue* value);
+ComPtr<IStandaloneTable> mapTable(IGPValue* value);
 
 // Where the map shows the data at a path, the first layer and the first table that do go along. The layer
 // stands for the parameter, if one is named.

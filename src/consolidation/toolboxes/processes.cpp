@@ -210,7 +210,7 @@ void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
     check(parameter->get_Value(value.out()));
     if (!value || isInput(parameter.get())) continue;
     const String name = nameOf(parameter.get()), text = textOf(value.get());
-    const auto layer = query<IGPLayer>(value) ? mapLayer(run, text) : nullptr;
+    const auto layer = query<IGPLayer>(value) ? mapLayer(value.get()) : nullptr;
     if (told(layer, &ILayer::get_Valid))
       run.inHand.parameterLayers.push_back({name, query<IUnknown>(packMapLayer(run, layer, text, true))});
     else if (query<IDataElement>(value) && exists(run, value))

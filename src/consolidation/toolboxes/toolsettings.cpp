@@ -68,7 +68,7 @@ ComPtr<IGPValue> withText(const ComPtr<IGPValue>& value, const String& text) {
 ComPtr<IGPValue> packedSetting(PackageRun& run, const wchar_t* name, const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   const GPCatalogPath path(text);
-  if (const auto layer = mayNameLayer(name) ? mapLayer(run, text) : nullptr)
+  if (const auto layer = mayNameLayer(name) ? mapLayer(value.get()) : nullptr)
     return withText(value, nameInPackage(run, *packMapLayer(run, layer, text, true), text));
   if (query<IDataElement>(value)) return packValue(run, value, {.mayBeMissing = true});
   if (path.IsRelative() || staysOutside(path) || run.folders.hold(path))

@@ -53,10 +53,9 @@ namespace {
 
 // The layer or table that the value holds, of whatever map; else the open map's, when the value means one.
 template <class Item>
-ComPtr<Item> itemOf(const PackageRun& run, const ComPtr<IGPValue>& value,
-                    ComPtr<Item> (*ofMap)(const PackageRun&, const String&)) {
+ComPtr<Item> itemOf(const PackageRun& run, const ComPtr<IGPValue>& value, ComPtr<Item> (*ofMap)(IGPValue*)) {
   const auto own = query<Item>(layerObjectOf(value.get()));
-  const auto found = own ? own : ofMap(run, textOf(value.get()));
+  const auto found = own ? own : ofMap(value.get());
   return own || isMeantBy(run, value.get(), found.get()) ? found : nullptr;
 }
 

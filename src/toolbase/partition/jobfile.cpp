@@ -7,6 +7,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
@@ -73,7 +74,7 @@ String whyOnlyHere(IGPValue* value, bool isWritten) {
   });
   if (hasMembers) return why;
   value->GetAsText(name.out());
-  if (hasRowsOfPassingIds(layerOf(value).get()))
+  if (hasRowsOfPassingIds(layerMeantBy<ILayer>(value).get()))
     return String::formatted(L"rows of '%s' are selected, and it has no ids by which others could find them",
                              name);
   const bool isData = query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);

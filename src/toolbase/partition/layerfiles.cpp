@@ -4,7 +4,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
-#include "platform/gp/gpvalue.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
@@ -35,22 +35,10 @@ ComPtr<IGPValue> savedAsFile(ILayer* layer, const String& folder) {
 
 }  // namespace
 
-ComPtr<ILayer> layerOf(IGPValue* value) {
-  auto layer = query<ILayer>(layerObjectOf(value));
-  BString name;
-  if (layer) return layer;
-  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  if (utilities && SUCCEEDED(value->GetAsText(name.out())) && !name.IsEmpty()) {
-    utilities->FindMapLayer(name, layer.out());
-    if (!layer) utilities->FindLayer(name, layer.out(), nullptr);
-  }
-  return layer;
-}
-
 // Other words in a table may be called as a layer is.
 ComPtr<IGPValue> withLayerFiles(IGPValue* value, const String& folder) {
   if (!value) return nullptr;
-  const auto layer = query<IGPMultiValue>(value) ? nullptr : layerOf(value);
+  const auto layer = query<IGPMultiValue>(value) ? nullptr : layerMeantBy<ILayer>(value);
   if (const auto file = layer ? savedAsFile(layer.get(), folder) : nullptr) return file;
   const bool isTable = static_cast<bool>(query<IGPValueTable>(value));
   bool replaced = false;

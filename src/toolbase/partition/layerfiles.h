@@ -8,9 +8,6 @@
 
 namespace qiro {
 
-// The layer of a value: its own, or the one that this process knows by its text.
-ComPtr<ILayer> layerOf(IGPValue* value);
-
 // The value to use instead; null when there is nothing to replace. Lists and tables are changed themselves.
 ComPtr<IGPValue> withLayerFiles(IGPValue* value, const String& folder);
 
