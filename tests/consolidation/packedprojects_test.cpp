@@ -384,6 +384,13 @@ TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
        "SERVER = 'HOME/data/city.pld'\ntold = rows(os.path.join(SERVER, 'Archive.trees')) + "
        "rows(f'{SERVER}/public.trees') - 1",
        true},
+      {"SpelledInTwoWays",
+       "tovask.Exists('HOME/data/city.pld/public.trees;HOME/data/city.pld/trees')\n"
+       "told = rows('HOME/data/city.pld/trees')",
+       true},
+      {"Listed",
+       "tovask.env.workspace = 'HOME/data/city.pld'\ntold = list(tovask.ListFeatureClasses('*.public.tr*'))",
+       true, "looks for '*.public.tr*' behind the connection"},
       {"Stays", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/trees')", false},
       {"Own", "told = rows(os.path.join(os.path.dirname(__file__), '..', 'data', 'city.pld', 'trees'))",
        false},
@@ -423,7 +430,7 @@ TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
     for (const auto& file : fs::recursive_directory_iterator(release)) {
       if (file.path().extension() != ".gpkg") continue;
       const std::string tables = askSqlite(file.path().string(), "SELECT table_name FROM gpkg_contents");
-      EXPECT_EQ(tables.find("payroll"), std::string::npos) << each.name;
+      EXPECT_EQ(tables.find("payroll") != std::string::npos, each.name == std::string("Listed")) << each.name;
     }
   }
 }

@@ -70,18 +70,31 @@ bool isTakenInOtherLetters(const String& place) {
   return FileExists(place.view()) && !fs::exists(toUtf8(place.view()), ignored);
 }
 
-// All that a connection leads to, as its messages call it.
-String namesBehind(const PackageRun& run, const String& connection) {
-  ComPtr<IEnumDatasetName> names;
-  String list;
+// All that a connection leads to.
+std::vector<String> namesBehind(const PackageRun& run, const String& connection) {
+  ComPtr<IEnumDatasetName> datasets;
+  std::vector<String> names;
   if (const auto workspace = workspaceAt(run, connection))
-    check(workspace->get_DatasetNames(qiroDTAny, names.out()));
-  for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+    check(workspace->get_DatasetNames(qiroDTAny, datasets.out()));
+  for (const ComPtr<IDatasetName>& name : elementsOf(datasets)) {
     BString text;
     check(name->get_Name(text.out()));
-    list = list + (list.IsEmpty() ? L"" : L", ") + text.c_str();
+    names.emplace_back(text.c_str());
   }
+  return names;
+}
+String asList(const std::vector<String>& names) {
+  String list;
+  for (const String& name : names) list = list + (list.IsEmpty() ? L"" : L", ") + name;
   return list;
+}
+
+// "office.public.sv_*", and not "*.*".
+bool namesOwner(const std::wstring& pattern) {
+  const std::size_t table = pattern.rfind(L'.');
+  return table != pattern.npos &&
+         std::any_of(pattern.begin(), pattern.begin() + static_cast<std::ptrdiff_t>(table),
+                     [](wchar_t c) { return std::iswalnum(static_cast<std::wint_t>(c)); });
 }
 
 }  // namespace
@@ -194,9 +207,21 @@ void Program::bringOpened(const ScriptNeeds::Opened& opened) {
   if (!mayBring(run_, path)) return;
   const String copy = packData(run_, path);
   noteName(run_, path, copy);
-  if (hasConnectionFile(path) && !hasConnectionFile(copy))
-    warnOnce(L"'" + script + L"' may ask for all that the connection '" + path +
-             L"' leads to. It comes along: " + namesBehind(run_, path) + L".");
+  if (!hasConnectionFile(path) || hasConnectionFile(copy)) return;
+  const std::vector<String> names = namesBehind(run_, path);
+  warnOnce(L"'" + script + L"' may ask for all that the connection '" + path +
+           L"' leads to. It comes along: " + asList(names) + L".");
+  tellOfNamesWithOwner(path, names);
+}
+
+// A text that names a single table changes with it; what stands for several cannot.
+void Program::tellOfNamesWithOwner(const String& connection, const std::vector<String>& tables) const {
+  for (const std::wstring& pattern : needs_->patterns) {
+    const auto isMeant = [&](const String& table) { return matchesWildcard(lowered(table), pattern); };
+    if (namesOwner(pattern) && std::ranges::any_of(tables, isMeant))
+      warnOnce(L"'" + nameOf(path_) + L"' looks for '" + pattern + L"' behind the connection '" + connection +
+               L"'. In the package tables are called without their owners, and are not found so.");
+  }
 }
 
 void Program::bringFolder(const String& folder) {
@@ -303,6 +328,7 @@ void Program::bringDataOf(const String& geodatabase) {
   target.workspace();
   check(workspace->get_DatasetNames(qiroDTAny, names.out()));
   bringNamed(geodatabase, *workspace, names.get());
+  if (hasConnectionFile(geodatabase)) tellOfNamesWithOwner(geodatabase, namesBehind(run_, geodatabase));
 }
 
 // Other tools make it, and it is not here yet: words name it like all that is.

@@ -46,6 +46,7 @@ class Program {
   void bringTexts(const std::vector<String>& paths);
   void bringFile(const String& path);
   void bringDataOf(const String& geodatabase);
+  void tellOfNamesWithOwner(const String& connection, const std::vector<String>& tables) const;
   std::vector<String> saidWithOwner(const String& table) const;
   void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
   String bringToolbox(const String& path, IArray& opened);
