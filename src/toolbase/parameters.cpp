@@ -1,8 +1,11 @@
 #include "qiro/toolbase/parameters.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/gp/domain.h"
+#include "platform/gp/valuetext.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {
@@ -23,11 +26,28 @@ ComPtr<IGPDomain> oneOf(std::initializer_list<const wchar_t*> words) {
   return query<IGPDomain>(choices);
 }
 
-bool isFilled(IArray* values, std::int32_t index) {
+// Null for none, and for an empty one.
+ComPtr<IGPValue> filledValue(IArray* values, std::int32_t index) {
   ComPtr<IGPValue> value;
-  VARIANT_BOOL empty = VARIANT_TRUE;
   GPFunctionBase::UnpackGPValue(values, index, value.out());
-  return value && SUCCEEDED(value->IsEmpty(&empty)) && !empty;
+  return isFilled(value.get()) ? value : nullptr;
+}
+
+// "roads_Copy2" is proposed where "roads_Copy" is taken.
+std::wstring withoutNumber(std::wstring name) {
+  while (!name.empty() && name.back() >= L'0' && name.back() <= L'9') name.pop_back();
+  return name;
+}
+std::wstring withoutNumber(IGPValue* output) {
+  FileSystemPath path(textOf(output));
+  path.SetExtension(L"");
+  return withoutNumber(path.str());
+}
+
+// Whether the tool has named an output itself. Not every host says which values somebody has given.
+bool isProposed(IGPParameter* output, IGPValue* value, const wchar_t* tool) {
+  return output && !told(output, &IGPParameter::get_Altered) &&
+         withoutNumber(value).ends_with(withoutNumber(std::wstring(L"_") + tool));
 }
 
 ComPtr<IGPParameter> parameterOf(const ParameterInfo& info) {
@@ -70,9 +90,16 @@ HRESULT parameters(std::initializer_list<ParameterInfo> infos, IArray** out) {
 
 void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArray* values,
                    std::int32_t output, std::int32_t input) {
-  if (isFilled(values, input) && !isFilled(values, output))
-    GPFunctionBase::GenerateDefaultOutputPath(environments, tool, values, values, nullptr, output, input, L"",
-                                              0);
+  BString name;
+  const auto before = filledValue(values, output);
+  if (!filledValue(values, input) || FAILED(tool->get_Name(name.out())) ||
+      (before && !isProposed(elementAt<IGPParameter>(values, output).get(), before.get(), name)))
+    return;
+  GPFunctionBase::GenerateDefaultOutputPath(environments, tool, values, values, nullptr, output, input, L"",
+                                            0);
+  // What a run has written stays where it is as long as the input does.
+  if (before && withoutNumber(before.get()) == withoutNumber(filledValue(values, output).get()))
+    GPFunctionBase::PackGPValue(before.get(), values, output);
 }
 
 }  // namespace qiro

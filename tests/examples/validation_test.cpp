@@ -7,6 +7,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/text/filesystempath.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
@@ -106,6 +107,32 @@ TEST_F(ToolValidation, NamesOutputsAndShowsTheirFields) {
       EXPECT_TRUE(reference);
     }
   }
+}
+
+// In a form, values change one by one.
+TEST_F(ToolValidation, NamesOutputsAnewWhenTheirInputsChange) {
+  createPoints(L"trees", 2);
+  const auto change = [&](std::int32_t index, const wchar_t* name) {
+    const auto parameter = elementAt<IGPParameterEdit>(parameters.get(), index);
+    ASSERT_OK(parameter->putref_Value(valueOf(L"GPFeatureLayer", name).get()));
+    ASSERT_OK(parameter->put_Altered(VARIANT_TRUE));
+  };
+  const auto proposed = [&] {
+    ComPtr<IGPTool> tool;
+    EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"CopyFeatures_sample", tool.out()));
+    EXPECT_OK(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), messages.out()));
+    return narrow(FileSystemPath(textOf(value(1).get())).GetFile().view());
+  };
+  validate(L"CopyFeatures_sample", {L"places"});
+  change(0, L"trees");
+  EXPECT_EQ(proposed(), "trees_CopyFeatures");
+  createPoints(L"trees_CopyFeatures", 1);
+  EXPECT_EQ(proposed(), "trees_CopyFeatures") << "what a run has made stays its output";
+  change(0, L"places");
+  EXPECT_EQ(proposed(), "places_CopyFeatures");
+  ASSERT_OK(elementAt<IGPParameterEdit>(parameters.get(), 1)->put_Altered(VARIANT_TRUE));
+  change(0, L"trees");
+  EXPECT_EQ(proposed(), "places_CopyFeatures") << "somebody wants that name";
 }
 
 TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
