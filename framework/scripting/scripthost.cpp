@@ -2,6 +2,7 @@
 
 #include <map>
 #include <optional>
+#include <sstream>
 
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/python.h"
@@ -216,9 +217,15 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     return qiro::answer([&] { beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
   if (String(property) == kKeepsRows) {
     keepRowsOfCursors();  // each tells at its end what it has lost
+    layers_->keepAll();
     return Variant(serves_ == Serves::forksToo).copyTo(value);
   }
   if (String(property) == kKeepsLayers) return channel_.keepLayers(*layers_), S_OK;
+  if (const auto numbers = query<IGPValue>(described); numbers && String(property) == kForgetsLayers) {
+    std::wistringstream list(textOf(numbers.get()).str());
+    for (std::wstring number; std::getline(list, number, L';');) layers_->letGo(String(number).AsLong());
+    return S_FALSE;
+  }
   if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
     return qiro::answer(
         [&] { return Variant(layers_->textFor(named, GivenLayers::Use::inList)).copyTo(value); });

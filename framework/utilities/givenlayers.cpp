@@ -188,6 +188,19 @@ ComPtr<IUnknown> GivenLayers::layerOf(std::int32_t number) {
   return nullptr;
 }
 
+void GivenLayers::letGo(std::int32_t number) {
+  ComPtr<IUnknown> layer;  // goes when the list is free for others
+  const std::lock_guard lock(mutex_);
+  const auto own = std::ranges::find(sent_, number, [](const auto& sent) { return sent.first; });
+  if (keepsAll_ || own == sent_.end()) return;
+  layer = std::move(own->second);
+  sent_.erase(own);
+}
+void GivenLayers::keepAll() {
+  const std::lock_guard lock(mutex_);
+  keepsAll_ = true;
+}
+
 String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const String text = textOf(value.get());
   if (query<IGPMultiValue>(value) || query<IGPValueTable>(value)) {

@@ -7,7 +7,7 @@
 //   String text = given.textFor(value);
 //
 // Values that the script holds as objects need no text: they mean their layer by a number. The layers are held as
-// long as the run lasts.
+// long as the script has such a value, or the run lasts.
 //
 // A process that the script has forked begins with copies of all layers that its parent knows then, whatever names them.
 // From then on neither finds what the other selects, makes or ends.
@@ -66,6 +66,10 @@ class GivenLayers final : public TravellingLayers {
   std::int32_t numberOf(IUnknown* layer) override;
   ComPtr<IUnknown> layerOf(std::int32_t number) override;
   bool takesWords() const override { return true; }
+  // The script has no value with the number any more.
+  void letGo(std::int32_t number);
+  // From now on another process may have some, too.
+  void keepAll();
 
   class Part {
    public:
@@ -100,6 +104,7 @@ class GivenLayers final : public TravellingLayers {
   std::mutex mutex_;
   std::vector<Named> objects_;
   std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;
+  bool keepsAll_ = false;
   struct Copied {
     ComPtr<IUnknown> ofParent, own;
   };

@@ -9,11 +9,17 @@ namespace {
 
 constexpr short kStreamVersion = 1, kTravellingVersion = 2, kWithWords = 3;
 
+// Of this process.
+ComPtr<IUnknown> layerIn(const GPValue::Meant& meant) {
+  return query<ILayerElsewhere>(meant.layer) ? nullptr : meant.layer;
+}
+
 // 0 for what is no layer, and wherever the value does not come back from.
 std::int32_t numberOnTheWay(const GPValue::Meant& meant) {
   auto* const layers = TravellingLayers::current();
   if (!layers) return 0;
-  return meant.layer ? layers->numberOf(meant.layer.get()) : meant.number;
+  const auto layer = layerIn(meant);
+  return layer ? layers->numberOf(layer.get()) : meant.number;
 }
 
 }  // namespace
@@ -109,7 +115,7 @@ HRESULT GPValue::Deserialize(IXMLSerializeData* data) { return data ? S_OK : E_P
 
 ComPtr<IUnknown> layerObjectOf(IGPValue* value) {
   const auto* const own = dynamic_cast<GPValue*>(value);
-  return own ? own->meant().layer : nullptr;
+  return own ? layerIn(own->meant()) : nullptr;
 }
 String wordsOf(IGPValue* value) {
   const auto* const own = dynamic_cast<GPValue*>(value);

@@ -15,13 +15,6 @@ TravellingLayers& TravellingLayers::ofOthers() {
   return others;
 }
 
-TravellingLayers& TravellingLayers::ofHost() {
-  static class final : public TravellingLayers {
-    bool takesWords() const override { return true; }
-  } host;
-  return host;
-}
-
 TravellingLayers::Part::Part(TravellingLayers* layers) : before_(std::exchange(travelling, layers)) {}
 TravellingLayers::Part::~Part() { travelling = before_; }
 

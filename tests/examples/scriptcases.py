@@ -838,5 +838,17 @@ def kinds_of_files():
     print(list(tovask.GetInstallations()))
 
 
+def many_selections():
+    """Each makes a layer; the first result means its own to the end."""
+    tovask.CopyFeatures_sample(CITIES, "towns.shp", "population > 5000000")
+    tovask.CopyFeatures_sample(COUNTRIES, "lands.shp")
+    first = tovask.SelectByLocation_sample("lands.shp", "CONTAINS", "towns.shp")
+    before = count_all(first)
+    for _ in range(120):
+        tovask.ClearSelection_management("lands")
+        tovask.SelectByLocation_sample("lands.shp", "INTERSECT", "lands.shp")
+    print(before, count_all(first))
+
+
 if __name__ == "__main__":
     globals()[sys.argv[1]]()

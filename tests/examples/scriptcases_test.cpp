@@ -47,6 +47,19 @@ TEST_F(ScriptCases, ForkedProcessesGoOnWhereTheHostServesOneProcess) {
   host.join();
 }
 
+// What a result means stays as long as the script has that.
+TEST_F(ScriptCases, AHostLetsGoOfLayersThatNoResultMeans) {
+  PipeServer server(L"kept" + std::to_wstring(GetCurrentProcessId()));
+  std::shared_ptr<GivenLayers> layers;
+  std::thread host([&] { layers = ScriptHost(server.accept(), nullptr).serve(); });
+  EXPECT_EQ(run("many_selections", "env GP_PROXY_OPS=TRUE GP_PIPE_NAME=" + toUtf8(server.path())), "2 2\n");
+  host.join();
+  int held = 0;
+  for (std::int32_t number = 1; number < 10000; ++number) held += layers->layerOf(number) != nullptr;
+  EXPECT_GT(held, 0);
+  EXPECT_LT(held, 100);
+}
+
 TEST_F(ScriptCases, AHostEndsWithItsScript) {
   EXPECT_EQ(run("killed_in_a_tool", SCRIPT_HOST), "ended with 137\n");
 }

@@ -11,6 +11,7 @@
 // then. A script's channel is its own: a process that was forked from it opens another one.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/com/stream.h"
@@ -85,8 +86,12 @@ inline constexpr wchar_t kKeepsRows[] = L"KeepsRows";
 
 // A script that brings the numbers of layers back says so before anything else.
 inline constexpr wchar_t kKeepsLayers[] = L"KeepsLayers";
+// The numbers of layers that no value of the script means any more: "12;15".
+inline constexpr wchar_t kForgetsLayers[] = L"ForgetsLayers";
 // The text that means a value and nothing else, for lists.
 inline constexpr wchar_t kTextOfValue[] = L"TextOfValue";
+
+class HostsLayers;
 
 class PipeChannel {
  public:
@@ -158,6 +163,8 @@ class PipeChannel {
   bool write(const void* bytes, std::uint32_t size);
   bool receive();
   void leaveToParent();
+  void begin();
+  void tellForgotten();
   void tellFolder();
   HRESULT tell(const wchar_t* question, const std::wstring& text, VARIANT* answer = nullptr);
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
@@ -165,6 +172,7 @@ class PipeChannel {
 
   HANDLE pipe_;
   TravellingLayers* layers_ = nullptr;
+  std::unique_ptr<HostsLayers> ofHost_;  // that a script has the numbers of
   PipeReader reader_;
   bool open_ = true;
   std::uint64_t changes_ = 0;

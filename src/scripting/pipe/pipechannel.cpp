@@ -13,6 +13,7 @@
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/pipeframing.h"
+#include "src/scripting/pipe/hostslayers.h"
 
 namespace qiro {
 namespace {
@@ -52,6 +53,10 @@ void PipeChannel::leaveToParent() {
 }
 
 void PipeChannel::clear() {
+  if (ofHost_) ofHost_->beginRequest();
+  begin();
+}
+void PipeChannel::begin() {
   outgoing_.reset();
   CreateMemoryStream(outgoing_.out());
 }
@@ -120,9 +125,18 @@ void PipeChannel::tellFolder() {
   if (folder == folder_) return;
   const bool isFirst = folder_.empty();
   folder_ = std::move(folder);
-  if (isFirst && SUCCEEDED(tell(kKeepsLayers, L""))) keepLayers(TravellingLayers::ofHost());
+  if (isFirst && SUCCEEDED(tell(kKeepsLayers, L""))) {
+    if (!ofHost_) ofHost_ = std::make_unique<HostsLayers>();
+    keepLayers(*ofHost_);
+  }
   if (isFirst && !program_.empty()) tell(kRunsWith, program_);
   tell(kWorksIn, folder_);
+}
+
+// Not with a question in between: the request that waits for its answer may mean a layer that nothing else does.
+void PipeChannel::tellForgotten() {
+  const std::wstring numbers = ofHost_ && !isOfParent() ? ofHost_->takeForgotten() : std::wstring();
+  if (!numbers.empty()) tell(kForgetsLayers, numbers);
 }
 
 bool PipeChannel::keepRows() {
@@ -143,7 +157,7 @@ HRESULT PipeChannel::tell(const wchar_t* question, const std::wstring& words, VA
 }
 
 bool PipeChannel::ask(PipeOperation operation) {
-  if (operation != PipeOperation::message) tellFolder();
+  if (operation != PipeOperation::message) tellForgotten(), tellFolder();
   if (operation == PipeOperation::runTool) noteChange();
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
 }
@@ -178,7 +192,7 @@ HRESULT PipeChannel::describe(IUnknown* object, const wchar_t* property, VARIANT
 }
 
 HRESULT PipeChannel::askForProperty(IUnknown* object, const wchar_t* property) {
-  clear();
+  begin();
   RETURN_IF_FAILED(add(object));
   RETURN_IF_FAILED(add(property));
   return writeWord(static_cast<std::uint32_t>(PipeOperation::describe)) && writeBlob() ? S_OK : E_FAIL;
