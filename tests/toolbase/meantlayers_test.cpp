@@ -1,7 +1,9 @@
-// Two layers and two table views are called "lots", over different data. Who is handed a value of one works with that one.
+// Two layers are called "lots", and two table views "plots", over different data. Who is handed a value of one works with
+// that one.
 #include <functional>
 
 #include "platform/carto/layer.h"
+#include "platform/carto/layerwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layerobjects.h"
@@ -29,7 +31,10 @@ class MeantLayers : public Geodatabase {
       ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(table).get()));
       ASSERT_OK(view->putref_Table(table.get()));
       ASSERT_OK(query<ILayer>(layer)->put_Name(L"lots"));
-      ASSERT_OK(view->put_Name(L"lots"));
+      ASSERT_OK(view->put_Name(L"plots"));
+      // As tools make them: in each place there may be one of that name.
+      ASSERT_OK(query<ILayerWords>(layer)->put_Words(L"lots"));
+      ASSERT_OK(query<ILayerWords>(view)->put_Words(L"plots"));
       ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(condition));
       ASSERT_OK(query<ITableDefinition>(view)->put_DefinitionExpression(condition));
       ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(fields.get()));
@@ -40,8 +45,9 @@ class MeantLayers : public Geodatabase {
     }
   }
   void TearDown() override {
-    while (utilities->RemoveLayer(L"lots") == S_OK) {
-    }
+    for (const wchar_t* const name : {L"lots", L"plots"})
+      while (utilities->RemoveLayer(name) == S_OK) {
+      }
     Geodatabase::TearDown();
   }
   // As it comes from a store: with the name and the data.
@@ -54,7 +60,7 @@ class MeantLayers : public Geodatabase {
       return query<IGPValue>(layer);
     }
     const auto view = create<IGPTableView>(CLSID_GPTableView);
-    EXPECT_OK(view->put_NameString(L"lots"));
+    EXPECT_OK(view->put_NameString(L"plots"));
     EXPECT_OK(view->putref_DETable(query<IDETable>(element).get()));
     return query<IGPValue>(view);
   }
@@ -138,14 +144,11 @@ TEST_F(MeantLayers, AreDeletedAlone) {
   ASSERT_OK(utilities->put_CurrentWorkspace(path().c_str()));
   for (const wchar_t* const data : {L"first", L"second"}) {
     const auto isKnown = [&](const wchar_t* name) {
-      ComPtr<IUnknown> found;
-      EXPECT_OK(
-          query<IGPLayerObjects>(utilities)->FindLayerMeant(valueWithData(false, name).get(), found.out()));
-      return found != nullptr;
+      return layerMeantBy<IUnknown>(valueWithData(false, name).get()) != nullptr;
     };
     const auto layer = valueWithData(false, data);
     EXPECT_TRUE(isKnown(data));
-    for (int i = 0; i < 2; ++i) EXPECT_OK(utilities->Delete(layer.get()));  // and the view
+    EXPECT_OK(utilities->Delete(layer.get()));
     EXPECT_FALSE(isKnown(data));
     EXPECT_EQ(isKnown(L"second"), data == std::wstring_view(L"first"));
     EXPECT_TRUE(FAILED(utilities->Delete(layer.get())));
