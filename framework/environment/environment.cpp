@@ -32,8 +32,11 @@ ComPtr<IGPValue> inFull(IGPValue* value) {
   const String path = textOf(value), whole = query<IGPVariable>(value) ? path : wholePlace(path);
   if (whole == path) return value;
   const auto own = cloneOf(ComPtr<IGPValue>(value));
-  if (const auto element = query<IDataElement>(own)) return element->put_CatalogPath(whole), own;
-  return own && SUCCEEDED(own->SetAsText(whole, nullptr)) ? own : value;
+  const auto element = query<IDataElement>(own);
+  const HRESULT hr = element ? element->put_CatalogPath(whole)
+                     : own   ? own->SetAsText(whole, nullptr)
+                             : E_FAIL;
+  return SUCCEEDED(hr) ? own : value;
 }
 
 }  // namespace

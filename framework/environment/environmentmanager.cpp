@@ -48,8 +48,8 @@ ComPtr<IGPValue> valueFor(IGPDataType* type, const Variant& given) {
     return isOfWords && isPlace(meant.get()) ? nullptr : valueOfType(type, meant.get());
   }
   const String text = given.text();
-  return text.IsEmpty() ? (type->CreateValue(nullptr, value.out()), value)
-                        : valueOfType(type, plainText(text).get());
+  if (!text.IsEmpty()) return valueOfType(type, plainText(text).get());
+  return SUCCEEDED(type->CreateValue(nullptr, value.out())) ? value : nullptr;
 }
 
 HRESULT refuseValue(const String& setting, const Variant& given) {

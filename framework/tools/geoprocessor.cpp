@@ -98,7 +98,9 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
               VARIANT_BOOL async, IGeoProcessorResult** result) override;
   HRESULT GetTaskStatus(IGeoProcessorResult* result) override {
     std::int32_t status = S_OK;
-    return result ? (result->get_Status(&status), status) : E_POINTER;
+    if (!result) return E_POINTER;
+    RETURN_IF_FAILED(result->get_Status(&status));
+    return status;
   }
   HRESULT Command(const wchar_t* command, BSTR* result) override;
 

@@ -107,7 +107,10 @@ bool exchangeNames(const Place& one, const Place& other) {
     const auto first = query<IDataset>(one.open());
     if (!first) throw E_NOINTERFACE;
     check(first->Rename(between.name()));
-    if (const HRESULT hr = second->Rename(one.name()); FAILED(hr)) return first->Rename(one.name()), hr;
+    if (const HRESULT hr = second->Rename(one.name()); FAILED(hr)) {
+      check(first->Rename(one.name()));
+      return hr;
+    }
     return first->Rename(other.name());
   }));
 }

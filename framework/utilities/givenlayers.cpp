@@ -232,7 +232,8 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const auto made = storedLayer(value);
   if (!made) return text;
   const String free = add(made, name, use);
-  return query<ILayer>(made)->put_Name(free), free;
+  check(query<ILayer>(made)->put_Name(free));
+  return free;
 }
 
 GivenLayers::~GivenLayers() {

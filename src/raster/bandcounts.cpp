@@ -79,7 +79,10 @@ void GPRasterFuncBase::UpdateNumberOfBands(std::int32_t index, IArray* parameter
   if (!UnpackGPValueForUpdate(parameters, index, value.out(), &altered)) return;
   const auto wanted = query<IGPLong>(value);
   if (!wanted) return;
-  if (!GetSingleDependValue(index, parameters, dependency.out())) return value->Empty(), void();
+  if (!GetSingleDependValue(index, parameters, dependency.out())) {
+    value->Empty();
+    return;
+  }
   if (query<IGPMultiValue>(dependency)) GetBandCount(dependency.get(), &bands);
   if (isFilled(value.get())) wanted->get_Value(&number);
   if (bands == 0) {

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/tables.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 
@@ -60,7 +61,8 @@ std::int32_t bandsOfMosaic(IUnknown* value) {
 
 std::int32_t bandsOf(IGPValue* value) {
   std::int32_t count = 0;
-  if (const auto dataset = query<IDERasterDataset>(value)) return dataset->get_BandCount(&count), count;
+  if (const auto dataset = query<IDERasterDataset>(value))
+    return told(dataset, &IDERasterDataset::get_BandCount);
   if (query<IDERasterBand>(value) || query<IConstantValue>(value)) return 1;
   if (const auto layer = layerOf<IGPRasterLayer>(value)) layer->get_BandCount(&count);
   const std::int32_t mosaic = bandsOfMosaic(value);
@@ -253,9 +255,12 @@ HRESULT GPRasterFuncBase::IsDEGeoInteger(IDEGeoDataset* element, VARIANT_BOOL* i
     }
     return S_OK;
   }
-  if (const auto band = query<IDERasterBand>(element)) return band->get_IsInteger(integer), S_OK;
-  if (const auto constant = query<IConstantValue>(element)) return constant->get_IsInteger(integer), S_OK;
-  if (const auto layer = layerOf<IGPRasterLayer>(element)) layer->get_IsInteger(integer);
+  if (const auto band = query<IDERasterBand>(element))
+    band->get_IsInteger(integer);
+  else if (const auto constant = query<IConstantValue>(element))
+    constant->get_IsInteger(integer);
+  else if (const auto layer = layerOf<IGPRasterLayer>(element))
+    layer->get_IsInteger(integer);
   return S_OK;
 }
 

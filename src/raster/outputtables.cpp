@@ -179,7 +179,8 @@ HRESULT GPRasterFuncBase::SetSameOutBandProps(IGPValue* output, OutputParamExtra
       bands->Add(copy.get());
     }
   }
-  return query<IDataElement>(output)->putref_Children(bands.get()), S_OK;
+  query<IDataElement>(output)->putref_Children(bands.get());
+  return S_OK;
 }
 
 }  // namespace qiro

@@ -120,7 +120,10 @@ HRESULT GPRasterFuncBase::AddError(HRESULT kind, std::int32_t code, const String
 HRESULT GPRasterFuncBase::ReplaceError(HRESULT kind, std::int32_t code, const String& text,
                                        std::int32_t index, IGPMessages* messages) {
   if (!messages) return kind;
-  if (kind == S_OK) return messages->Replace(index, nullptr), kind;
+  if (kind == S_OK) {
+    messages->Replace(index, nullptr);
+    return kind;
+  }
   const auto type = kind == S_FALSE ? qiroGPMessageTypeWarning : qiroGPMessageTypeError;
   const auto errors = query<IGPErrorService>(m_utilities);
   if (text.IsEmpty()) {

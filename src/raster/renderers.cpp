@@ -26,8 +26,9 @@ BString rampClassOf(IStyleGallery* gallery) {
     IID items = IID_NULL;
     BString name;
     if (FAILED(gallery->get_Class(index, one.out())) || !one) continue;
-    if (SUCCEEDED(one->get_ItemKind(&items)) && items == IColorRamp::iid)
-      return one->get_Name(name.out()), name;
+    if (FAILED(one->get_ItemKind(&items)) || items != IColorRamp::iid) continue;
+    one->get_Name(name.out());
+    return name;
   }
   return {};
 }

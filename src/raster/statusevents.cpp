@@ -27,7 +27,10 @@ BroadcastRasterStatusEvent::~BroadcastRasterStatusEvent() {
 
 bool BroadcastRasterStatusEvent::isStopped() const {
   VARIANT_BOOL cancelled = VARIANT_FALSE, goOn = VARIANT_TRUE;
-  if (status_) return status_->get_Cancelled(&cancelled), cancelled != VARIANT_FALSE;
+  if (status_) {
+    status_->get_Cancelled(&cancelled);
+    return cancelled != VARIANT_FALSE;
+  }
   if (!tracker_) return false;
   return tracker_->Continue(&goOn) != S_OK || !goOn;
 }
@@ -92,7 +95,8 @@ HRESULT BroadcastRasterStatusEvent::PutPercent(std::int32_t, double percent) {
   const auto steps = bar();
   if (!steps) return S_OK;
   show(*steps);
-  return steps->put_Position(static_cast<std::int32_t>(percent)), S_OK;
+  steps->put_Position(static_cast<std::int32_t>(percent));
+  return S_OK;
 }
 
 AutoStatsBlocker::AutoStatsBlocker() : settings_(create<IRasterSettings>(CLSID_RasterSettings)) {

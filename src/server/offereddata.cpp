@@ -162,7 +162,8 @@ ComPtr<IGPValue> OfferedData::found(const String& text, IGPDataType* type) const
   value.reset();
   const KeptError quiet;
   if (!query<IGPRecordSetType>(type))
-    return utilities->MakeDataElement(path, type, element.out()), query<IGPValue>(element);
+    return SUCCEEDED(utilities->MakeDataElement(path, type, element.out())) ? query<IGPValue>(element)
+                                                                            : nullptr;
   ComPtr<ITable> table;
   if (FAILED(utilities->MakeDataElement(path, nullptr, element.out())) ||
       FAILED(utilities->DecodeTableView(query<IGPValue>(element).get(), table.out(), nullptr)))

@@ -74,8 +74,8 @@ HRESULT GPFunctionBase::DecodeTableViewWithMapping(IGPValue* value, IGPUtilities
   UnpackGPValue(value, plain.out());
   const auto view = query<IGPTableView>(plain);
   if (!view || !fieldInfo) return decoded;
-  if (layerObjectOf(plain.get())) return view->get_FieldInfo(fieldInfo), decoded;
-  auto info = fieldsOf(layerMeantBy<IUnknown>(plain.get()));
+  const bool isOwn = layerObjectOf(plain.get()) != nullptr;
+  auto info = isOwn ? nullptr : fieldsOf(layerMeantBy<IUnknown>(plain.get()));
   if (!info) view->get_FieldInfo(info.out());
   if (info) *fieldInfo = info.detach();
   return decoded;

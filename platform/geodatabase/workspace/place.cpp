@@ -18,6 +18,7 @@
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 
@@ -245,9 +246,9 @@ DataKind kindOfElement(IUnknown* data) {
 
 String catalogPathOf(IName* name) {
   BString text;
-  if (const auto file = query<IFileName>(name)) return file->get_Path(text.out()), String(text.c_str());
+  if (const auto file = query<IFileName>(name)) return told(file, &IFileName::get_Path);
   if (const auto workspace = query<IWorkspaceName>(name))
-    return workspace->get_PathName(text.out()), String(text.c_str());
+    return told(workspace, &IWorkspaceName::get_PathName);
   const auto dataset = query<IDatasetName>(name);
   ComPtr<IWorkspaceName> workspace;
   if (!dataset || FAILED(dataset->get_WorkspaceName(workspace.out())) || !workspace) return {};

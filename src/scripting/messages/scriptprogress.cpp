@@ -13,7 +13,10 @@ HRESULT ScriptProgress::start(ITrackCancel* tracker, const wchar_t* kind, const 
                               const Range& range) {
   giveBack(tracker);
   if (take(tracker) != S_OK) return S_FALSE;
-  if (String(kind).CompareNoCase(L"default") == 0) return taken_->put_Message(label), S_OK;
+  if (String(kind).CompareNoCase(L"default") == 0) {
+    taken_->put_Message(label);
+    return S_OK;
+  }
   const auto steps = String(kind).CompareNoCase(L"step") == 0 ? query<IStepProgressor>(taken_) : nullptr;
   if (!steps) return S_FALSE;
   steps->put_MinRange(range.minimum);
@@ -27,13 +30,18 @@ HRESULT ScriptProgress::start(ITrackCancel* tracker, const wchar_t* kind, const 
 
 HRESULT ScriptProgress::setLabel(ITrackCancel* tracker, const wchar_t* label) {
   if (!taken_ && take(tracker) != S_OK) return S_FALSE;
-  return taken_->put_Message(label), S_OK;
+  taken_->put_Message(label);
+  return S_OK;
 }
 
 HRESULT ScriptProgress::moveTo(std::int32_t position) {
   const auto steps = query<IStepProgressor>(taken_);
   if (!steps) return S_FALSE;
-  return position == -1 ? steps->Step() : steps->put_Position(position), S_OK;
+  if (position == -1)
+    steps->Step();
+  else
+    steps->put_Position(position);
+  return S_OK;
 }
 
 HRESULT ScriptProgress::giveBack(ITrackCancel* tracker) {
