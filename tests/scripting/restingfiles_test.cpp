@@ -89,9 +89,6 @@ const Case kCases[] = {
      Drive::onNetwork,
      {"ann adds 2", "ann copies", "bob counts 402", "$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null",
       "bob counts 402", "ann adds 1", "rests 403"}},
-};
-
-const Case kNotYetFulfilled[] = {
     {"WhoMayNotWriteReadsWhatAKilledWriterHasLeft",
      Drive::ofAGroup,
      {"$ chmod 644 $FILE", "ann stores 50", "ann dies", "bob counts 450", "ann adds 1", "rests 451"}},
@@ -273,8 +270,6 @@ TEST_P(RestingFiles, AreWhole) {
   }
 }
 INSTANTIATE_TEST_SUITE_P(Cases, RestingFiles, ::testing::ValuesIn(kCases),
-                         [](const auto& each) { return std::string(each.param.name); });
-INSTANTIATE_TEST_SUITE_P(NotYetFulfilled, RestingFiles, ::testing::ValuesIn(kNotYetFulfilled),
                          [](const auto& each) { return std::string(each.param.name); });
 
 }  // namespace

@@ -17,7 +17,10 @@
 
 namespace qiro::store {
 
-bool Database::keepsLog() const { return !isParents() && transactionsInLog(handle_).has_value(); }
+// Who may not write reads what a killed writer has left without the index that all share.
+bool Database::keepsLog() const {
+  return !isParents() && (transactionsInLog(handle_) || (isReadOnly_ && hasLogOpen(handle_)));
+}
 
 std::int64_t Database::readDataVersion() {
   dataVersion_.step();

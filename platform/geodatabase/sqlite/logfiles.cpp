@@ -95,8 +95,9 @@ struct Index {
 const volatile Index* indexOf(const DatabaseFile& database) {
   constexpr int kPart = 32768;
   volatile void* index = nullptr;
-  const bool isThere =
-      database.log && database.system.xShmMap(database.itself, 0, kPart, 0, &index) == SQLITE_OK && index;
+  if (!database.log) return nullptr;
+  const int result = database.system.xShmMap(database.itself, 0, kPart, 0, &index);
+  const bool isThere = result == SQLITE_OK || result == SQLITE_READONLY;  // for who may not write it
   return isThere ? static_cast<const volatile Index*>(index) : nullptr;
 }
 std::optional<std::uint32_t> transactionsIn(const DatabaseFile& database) {
@@ -245,9 +246,10 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
   };
 }
 
-// Null for what lies in memory.
+// Null for what lies in memory, and where no connection is.
 sqlite3_file* fileOf(sqlite3* database) {
   sqlite3_file* file = nullptr;
+  if (!database) return nullptr;
   sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file);
   return file && file->pMethods && file->pMethods->xShmLock == lockIndex ? file : nullptr;
 }
@@ -310,11 +312,17 @@ std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   return file ? transactionsIn(of<DatabaseFile>(file)) : std::nullopt;
 }
+bool hasLogOpen(sqlite3* database) {
+  sqlite3_file* const file = fileOf(database);
+  return file && of<DatabaseFile>(file).log;
+}
 std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   if (!file || !of<DatabaseFile>(file).isLocal) return {};
   WriteMark mark;
-  if (const auto transactions = transactionsIn(of<DatabaseFile>(file))) {
+  if (of<DatabaseFile>(file).log) {
+    const auto transactions = transactionsIn(of<DatabaseFile>(file));
+    if (!transactions) return {};
     mark.isOfLog = true;
     std::memcpy(mark.bytes.data(), &*transactions, sizeof *transactions);
     return mark;

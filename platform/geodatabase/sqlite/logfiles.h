@@ -20,6 +20,7 @@ const char* filesWithGatheredLogs();
 // Another number once anybody has written to the database, also for who reads an older state: the index that all
 // processes share counts transactions. Nothing for a database without a log.
 std::optional<std::uint32_t> transactionsInLog(sqlite3* database);
+bool hasLogOpen(sqlite3* database);  // also one without such an index
 // The same for any state of the database, at the price of one short read. Nothing where that may be answered from memory,
 // as on drives of other machines.
 std::optional<WriteMark> markOfLastWrite(sqlite3* database);
