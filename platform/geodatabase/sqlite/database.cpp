@@ -579,7 +579,9 @@ void Database::commit() {
   if (before && transactionsInLog(handle_) != before) state_ = *before + 1;
 }
 void Database::noteState() {
-  if (!isParents()) state_ = transactionsInLog(handle_);
+  if (isParents()) return;
+  needOwnConnection();  // which may have ended since the reader let go of it
+  state_ = transactionsInLog(handle_);
 }
 bool Database::isBehind() const { return !isParents() && state_ && transactionsInLog(handle_) != state_; }
 

@@ -1,6 +1,7 @@
 // A program that is no script may have a geodatabase open for as long as it runs. Behind each tool the file rests all the same.
 #include "platform/geodatabase/keptworkspaces.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/otherprogram.h"
 
 namespace qiro::test {
 namespace {
@@ -10,6 +11,13 @@ class Resting : public Geodatabase {
   std::string state() const {
     return askSqlite(file(), "PRAGMA journal_mode") +
            (std::filesystem::exists(file() + "-wal") ? " beside it" : "");
+  }
+  void store() {
+    ComPtr<ITable> points;
+    ComPtr<IRow> row;
+    ASSERT_OK(features->OpenTable(L"points", points.out()));
+    ASSERT_OK(points->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
   }
 };
 
@@ -28,6 +36,33 @@ TEST_F(Resting, ComesBehindEachToolOfAProgramThatKeepsItOpen) {
     EXPECT_EQ(state(), "delete");
     EXPECT_EQ(count(points.get()), rows);
   }
+}
+
+// Others have the log: so the connection ends behind the tool, while a search has taken its rows along.
+TEST_F(Resting, LeavesAReaderHisRows) {
+  createPoints(L"points", 5);
+  closeWorkspace();
+  OtherProgram<int> other([&](int, auto&) {
+    if (!workspace) openWorkspace();
+    store();
+  });
+  ASSERT_TRUE(other.does(0));
+  openWorkspace();
+  ComPtr<ITable> points;
+  ComPtr<ICursor> search;
+  ASSERT_OK(features->OpenTable(L"points", points.out()));
+  ASSERT_OK(points->Search(nullptr, VARIANT_FALSE, search.out()));
+  int rows = 0;
+  for (ComPtr<IRow> row; search->NextRow(row.out()) == S_OK; ++rows) {
+    if (rows != 2) continue;
+    ASSERT_TRUE(other.does(0));
+    const KeptWorkspaces tool;
+    ComPtr<IWorkspace> opened;
+    ASSERT_OK(factory->OpenFromFile(path().c_str(), 0, opened.out()));
+    store();
+  }
+  EXPECT_EQ(rows, 6);
+  EXPECT_EQ(count(points.get()), 8);
 }
 
 }  // namespace
