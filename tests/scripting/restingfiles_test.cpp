@@ -100,6 +100,9 @@ const Case kCases[] = {
      Drive::onNetwork,
      {"ann adds 1", "host writes 5", "ann begins 1", "$ sleep 0.5", "host leaves", "ann waits",
       "bob counts 407", "rests 407"}},
+    {"WhatAWriterWhereTheDiskIsHasLeftGoesOnANetwork",
+     Drive::onNetwork,
+     {"host stores 5", "host dies", "ann counts 405", "rests 405"}},
 };
 
 struct Order {

@@ -25,13 +25,18 @@ bool hasUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const s
          (log.st_size == 0 || !hasLogInHead(file, system));
 }
 
-// For who has the file for himself alone, a log needs no shared memory.
-void takeLogAway(const char* name) {
+// For who has the file for himself alone, a log needs no shared memory. He has it as soon as he reads. The index that others
+// have left goes before the log: nobody would look for it later.
+void takeLogAway(const std::string& name) {
   sqlite3* opened = nullptr;
-  sqlite3_open_v2(name, &opened, SQLITE_OPEN_READWRITE, sqlite3_vfs_find(nullptr)->zName);
+  sqlite3_open_v2(name.c_str(), &opened, SQLITE_OPEN_READWRITE, sqlite3_vfs_find(nullptr)->zName);
   const std::unique_ptr<sqlite3, int (*)(sqlite3*)> alone(opened, sqlite3_close);
-  sqlite3_exec(opened, "PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE", nullptr, nullptr,
-               nullptr);
+  const auto does = [&](const char* sql) {
+    return sqlite3_exec(opened, sql, nullptr, nullptr, nullptr) == SQLITE_OK;
+  };
+  if (!does("PRAGMA locking_mode = EXCLUSIVE; SELECT 1 FROM sqlite_schema")) return;
+  ::unlink((name + "-shm").c_str());
+  does("PRAGMA journal_mode = DELETE");
 }
 
 }  // namespace
@@ -41,7 +46,7 @@ bool removeUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, cons
   const bool isUnused =
       system.xLock(&file, SQLITE_LOCK_EXCLUSIVE) == SQLITE_OK && hasUselessLog(file, system, name);
   if (isUnused)
-    for (const char* const ending : {"-wal", "-shm"}) ::unlink((std::string(name) + ending).c_str());
+    for (const char* const ending : {"-shm", "-wal"}) ::unlink((std::string(name) + ending).c_str());
   system.xUnlock(&file, SQLITE_LOCK_SHARED);
   return isUnused;
 }
