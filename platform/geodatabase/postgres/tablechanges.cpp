@@ -104,6 +104,7 @@ void ServerTable::setReference(ISpatialReference* reference) {
   });
 }
 
+// An expression has the place of a field without a name, as in files.
 std::vector<IndexInfo> ServerTable::indexes() {
   const auto current = schema();
   const auto session = store_->session();
@@ -113,7 +114,7 @@ std::vector<IndexInfo> ServerTable::indexes() {
   for (const AnswerRow row : session->connection().ask(
            "SELECT c.relname, i.indisunique, i.indoption[k.place - 1] & 1, a.attname, k.place, "
            "pg_get_expr(i.indpred, i.indrelid) FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid "
-           "CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH ORDINALITY AS k (field, place) JOIN "
+           "CROSS JOIN unnest(i.indkey[0:i.indnkeyatts - 1]) WITH ORDINALITY AS k (field, place) LEFT JOIN "
            "pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = k.field WHERE i.indrelid = $1 ORDER BY "
            "i.indisprimary DESC, c.relname, k.place",
            {current->name.id})) {

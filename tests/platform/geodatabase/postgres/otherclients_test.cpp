@@ -4,6 +4,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
@@ -575,6 +576,25 @@ TEST_F(OtherClientsOnServer, IndexesOfOthersStay) {
   EXPECT_EQ(ask("SELECT count(*), bool_or(relname = 'theirs') FROM pg_index "
                 "JOIN pg_class ON indexrelid = pg_class.oid WHERE indrelid = 'points'::regclass"),
             "4|t");
+}
+
+TEST_F(OtherClientsOnServer, IndexesOfExpressionsKeepTheirFieldsToThemselves) {
+  ASSERT_EQ(
+      ask("CREATE TABLE t (id int PRIMARY KEY, name text, city text); CREATE UNIQUE INDEX u ON t (lower(city), "
+          "name); CREATE TABLE bare (name text, city text); CREATE UNIQUE INDEX v ON bare (lower(city), name)"),
+      "");
+  const auto indexesOf = [&](const wchar_t* name) {
+    const auto table = open(name);
+    std::string all;
+    for (const store::IndexInfo& index : dynamic_cast<TableObject&>(*table).store().indexes()) {
+      all += narrow(index.name) + ":";
+      for (const std::wstring& field : index.fields) all += " " + (field.empty() ? "()" : narrow(field));
+      all += "; ";
+    }
+    return all;
+  };
+  EXPECT_EQ(indexesOf(L"t"), "t_pkey: id; u: () name; ");
+  EXPECT_EQ(indexesOf(L"bare"), "v: () name; ");
 }
 
 TEST_F(OtherClientsOnServer, ManyOpenSearchesShareFewConnections) {
