@@ -58,7 +58,7 @@ class RastersInMemory final : public RasterStore {
 
  private:
   using Paths = std::map<String, std::wstring, LessNoCase>;
-  Paths::iterator find(std::wstring_view name) {
+  Paths::iterator find(std::wstring_view name) {  // with the lock taken
     const auto known = paths_.find(String(name));
     if (known == paths_.end())
       throw Failure{STG_E_FILENOTFOUND, L"There is no raster '" + std::wstring(name) + L"' in memory."};

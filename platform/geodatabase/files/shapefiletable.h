@@ -81,7 +81,7 @@ class ShapefileTable final : public TableStore,
   struct Places {
     std::uint32_t begin = 0, end = 0;
   };
-
+  // These need the lock that the caller has taken, as the steps of a change below do. changeFields takes it itself.
   std::uint32_t rows() const { return parts_.attributes->count(); }
   const RecordFile& records() const;  // by which the table is known
   void describe();

@@ -26,7 +26,7 @@ class NamedRows {
     std::uint64_t start;  // of its name
     std::uint32_t size, hash;
   };
-
+  // These need the lock that the caller has taken.
   std::string_view name(std::size_t row);
   Row keptName(std::string_view name);
   std::uint32_t& slotOf(std::uint32_t hash, const std::string_view* name);

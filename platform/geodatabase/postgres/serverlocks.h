@@ -39,7 +39,7 @@ class ServerLocks {
     int shared = 0;
     bool exclusive = false;
   };
-
+  // These need the lock that the caller has taken.
   Connection& connection();
   bool take(std::uint32_t table, const char* kind);
   bool takeName(std::wstring_view name);

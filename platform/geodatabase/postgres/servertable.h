@@ -53,7 +53,7 @@ class ServerTable final : public TableStore,
   void moveTo(const TableName& name);
 
  private:
-  void readSchema(Session& session);  // unless it is the same
+  void readSchema(Session& session);  // unless it is the same; with the lock taken
   // Writes for this thread, which hears first what became of its earlier changes. What fails leaves no
   // transaction open that nobody has begun.
   void write(const std::function<void(Session&, const std::shared_ptr<Author>&)>& steps);
