@@ -56,7 +56,10 @@ std::optional<String> groupsAround(IUnknown* layer, const std::vector<ComPtr<ILa
     if (const auto group = query<IGroupLayer>(each))
       for (const ComPtr<ILayer>& member : elementsOf(query<ICompositeLayer>(group)))
         members.push_back(member);
-    if (const auto inner = groupsAround(layer, members)) return nameOf(*each) + L"\\" + *inner;
+    const auto inner = groupsAround(layer, members);
+    if (!inner) continue;
+    const String own = nameOf(*each);
+    return own.IsEmpty() ? *inner : own + L"\\" + *inner;  // nobody can say a group without a name
   }
   return {};
 }
