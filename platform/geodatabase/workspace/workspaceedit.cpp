@@ -101,6 +101,7 @@ HRESULT WorkspaceObject::StopEditOperation() {
 HRESULT WorkspaceObject::AbortEditOperation() {
   if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
+    refuseOwned();  // the operation goes on
     inOperation_ = false;
     rollback();
   });

@@ -92,6 +92,24 @@ TEST_P(Transactions, AreEndedByTheirOwnersAlone) {
   EXPECT_EQ(count(roads.get()), 1);
 }
 
+// An edit operation cannot be undone below a tool that still writes, and can when that is done.
+TEST_P(Transactions, OfToolsLeaveTheEditOperationAroundThemWhole) {
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  ASSERT_OK(edit->StartEditing(VARIANT_TRUE));
+  ASSERT_OK(edit->StartEditOperation());
+  add();
+  ASSERT_OK(edit->StopEditOperation());
+  ASSERT_OK(edit->StartEditOperation());
+  Transaction tool(workspace.get());
+  add();
+  EXPECT_EQ(edit->AbortEditOperation(), E_UNEXPECTED);
+  tool.commit();
+  EXPECT_OK(edit->AbortEditOperation());
+  EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_FALSE(isInside());
+  EXPECT_EQ(count(roads.get()), 1);
+}
+
 INSTANTIATE_FOR_KINDS(Transactions);
 
 }  // namespace
