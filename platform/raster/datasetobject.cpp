@@ -265,7 +265,7 @@ HRESULT RasterDatasetObject::get_Metadata(BSTR* xml) {
 HRESULT RasterDatasetObject::put_Metadata(const wchar_t* xml) {
   return answer([&] {
     if (isTable()) return storeOf(workspace_.get()).putMetadata(name_, xml ? xml : L"");
-    putMetadataBeside(path(), xml);
+    putMetadataBeside(pathToChange(), xml);
   });
 }
 HRESULT RasterDatasetObject::AlterSpatialReference(ISpatialReference* reference) {
@@ -335,7 +335,7 @@ HRESULT RasterDatasetObject::Build(std::int32_t levels, rstResamplingTypes resam
     if (isTable())
       rastersOf(workspace_.get()).buildPyramids(name_, wanted, progressOf(cancel));
     else
-      raster::engine().buildPyramids(path(), wanted, progressOf(cancel));
+      raster::engine().buildPyramids(pathToChange(), wanted, progressOf(cancel));
     fileChanged();
   });
 }

@@ -86,6 +86,9 @@ class RasterDatasetObject final
  private:
   std::shared_ptr<raster::RasterFile> openNow();
   std::wstring path() { return rowFile_.empty() ? rastersOf(workspace_.get()).pathOf(name_) : rowFile_; }
+  std::wstring pathToChange() {
+    return rowFile_.empty() ? rastersOf(workspace_.get()).pathToChange(name_) : rowFile_;
+  }
   std::wstring fileOfRow() const;
   bool isTable();      // on a server
   void refuseTable();  // when the cells themselves are to mean something else
@@ -96,7 +99,7 @@ class RasterDatasetObject final
       if (isTable())
         rastersOf(workspace_.get()).changeBeside(name_, change);
       else
-        change(path());
+        change(pathToChange());
       fileChanged();
     });
   }

@@ -24,6 +24,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// Others may be replacing it: what is there now may be gone a moment later, and back after that.
+template <class Look>
+auto lookAgain(Look look) {
+  constexpr int kTimes = 3;
+  auto found = look();
+  for (int i = 1; i < kTimes && found.empty(); ++i) found = look();
+  return found;
+}
+
 class AsideRaster final : public store::AsideDataset {
  public:
   AsideRaster(const fs::path& folder, AsideFiles::Names names) : files_(folder, std::move(names)) {}
@@ -50,22 +59,25 @@ class RasterFolder final : public RasterStore {
     std::ranges::sort(found);
     return found;
   }
-  // No other file is looked into.
   std::vector<std::wstring> namesLike(std::wstring_view name) override {
-    std::error_code missing;
-    const FileNames files = fileNamesIn(toSystemPath(folder_), missing);
-    const SettledFiles settled(toSystemPath(folder_));
-    std::vector<std::wstring> found;
-    for (const std::wstring& file : settled.among(*files)) {
-      if (equalNoCase(file, fileOfRaster(name)) && file.front() != L'.' &&
-          isRasterFile(placeIn(settled, file)))
-        addRastersOf(settled, file, found);
-    }
-    return found;
+    return lookAgain([&] { return namesNow(name); });
   }
 
   std::wstring pathOf(std::wstring_view name) override {
-    return checked(name, placeIn(SettledFiles(toSystemPath(folder_)), name));
+    const fs::path folder = toSystemPath(folder_);
+    const std::wstring path = lookAgain([&] {
+      const std::wstring settled = placeIn(SettledFiles(folder), name);
+      return isRasterFile(settled) ? settled : asideOfOthers(name);
+    });
+    return checked(name, path.empty() ? place(name) : path);
+  }
+  // What is written beside a raster that lies aside would go with it.
+  std::wstring pathToChange(std::wstring_view name) override {
+    const fs::path folder = toSystemPath(folder_);
+    const std::string file = toUtf8(fileOfRaster(name));
+    if (isRasterFile(place(name)) && !SettledFiles(folder).isAside(file)) return checked(name, place(name));
+    AsideFiles::waitForOthers(folder, file);
+    return ownPathOf(name);
   }
 
   std::wstring finalName(std::wstring_view name, const RasterFormat& format) override {
@@ -137,6 +149,27 @@ class RasterFolder final : public RasterStore {
   }
 
  private:
+  // No other file is looked into.
+  std::vector<std::wstring> namesNow(std::wstring_view name) {
+    std::error_code missing;
+    const FileNames files = fileNamesIn(toSystemPath(folder_), missing);
+    const SettledFiles settled(toSystemPath(folder_));
+    std::vector<std::wstring> found;
+    for (const std::wstring& file : settled.among(*files)) {
+      if (equalNoCase(file, fileOfRaster(name)) && file.front() != L'.' &&
+          isRasterFile(placeIn(settled, file)))
+        addRastersOf(settled, file, found);
+    }
+    if (found.empty() && !asideOfOthers(name).empty()) found.emplace_back(fileOfRaster(name));
+    return found;
+  }
+  // Where the old file waits as long as another process of this machine puts a new one there; empty for none.
+  std::wstring asideOfOthers(std::wstring_view name) const {
+    const fs::path old = AsideFiles::placeOfOthers(toSystemPath(folder_), toUtf8(fileOfRaster(name)));
+    const std::wstring path = fromUtf8(old.string()) + L"/" + std::wstring(name);
+    return !old.empty() && isRasterFile(path) ? path : std::wstring();
+  }
+
   // What other programs would take for a raster's. A new one may have what the old one had not.
   static std::vector<std::string> filesOf(const std::string& raster) {
     std::vector<std::string> files = {raster};

@@ -30,6 +30,8 @@ class RasterStore {
   // At least those that are this name but for letter case.
   virtual std::vector<std::wstring> namesLike(std::wstring_view) { return names(); }
   virtual std::wstring pathOf(std::wstring_view name) = 0;  // throws when there is none
+  // The same for who writes to the raster, or beside it. Who only reads may be led to an old one.
+  virtual std::wstring pathToChange(std::wstring_view name) { return pathOf(name); }
   // Of servers, where no file is the raster; null for all others.
   virtual std::shared_ptr<raster::RasterFile> openTable(std::wstring_view) { return nullptr; }
   // The same: `use` gets a raster of one cell with all that is said of this one beside its cells (filesbeside.h).

@@ -2,12 +2,18 @@
 #include <grp.h>
 #include <sys/stat.h>
 
+#include <functional>
+#include <thread>
+
 #include "platform/com/answer.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/filerights.h"
+#include "platform/os/files.h"
+#include "platform/raster/rasterstore.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/platform/os/poordrive.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/killedchild.h"
 #include "tests/support/otherdisk.h"
 #include "tests/support/rasters.h"
@@ -247,6 +253,54 @@ TEST(TwoMachines, ReadOldDataWhereTheOtherHasDiedAndBringItBackBeforeTheyWrite) 
       EXPECT_EQ(namesIn(here), names) << run("find '" + here.string() + "'");
       run("rm '" + here.string() + "'/*");
     }
+}
+
+// Also where both work on one machine.
+TEST(Rasters, AreThereWhileAnotherProcessReplacesThem) {
+  const TemporaryFolder folder;
+  const Output& heights = kOutputs[2];
+  writeSized(placeOf(folder.path(), heights), heights.kind, 3);
+  const KilledChild other([&] {
+    Replacement old;
+    EXPECT_OK(old.begin(query<IDataset>(placeOf(folder.path(), heights).open()).get()));
+    return std::make_shared<Replacement>(std::move(old));
+  });
+  EXPECT_EQ(sizeIn(folder.path(), heights), 3) << pendingError();
+}
+
+// What was written beside the raster that lies aside went with it, and was told as made.
+TEST(TwoMachines, WriteBesideARasterWhenItIsBack) {
+  const SharedFolder shared;
+  if (!shared) GTEST_SKIP() << "passed over: no such disk can be mounted here";
+  const Output& heights = kOutputs[2];
+  const std::function<HRESULT(IRasterDataset*)> changes[] = {
+      [](IRasterDataset* raster) {
+        return query<IRasterPyramid>(raster)->Build(-1, RSP_NearestNeighbor, 0, 0, VARIANT_FALSE, nullptr);
+      },
+      [](IRasterDataset* raster) {
+        return query<IRasterDatasetEdit>(raster)->ComputeStatistics(VARIANT_FALSE);
+      },
+      [](IRasterDataset* raster) { return query<IMetadataAccess>(raster)->put_Metadata(L"<metadata/>"); }};
+  const char* const made[] = {"heights.tif.ovr", "heights.tif.aux.xml", "heights.tif.xml"};
+  for (std::size_t i = 0; i < std::size(changes); ++i) {
+    writeSized(placeOf(shared.here(), heights), heights.kind, 600);
+    KilledChild other([&] {
+      machine = "other";
+      auto run = std::make_unique<ReplacedOutputs>(true);
+      replaceSized(placeOf(shared.there(), heights), heights.kind, 7);
+      return run;
+    });
+    const auto raster = query<IRasterDataset>(placeOf(shared.here(), heights).open());
+    std::thread death([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+      other.kill();
+    });
+    EXPECT_OK(changes[i](raster.get()));
+    death.join();
+    EXPECT_TRUE(fs::exists(shared.here() / made[i])) << made[i];
+    EXPECT_EQ(sizeIn(shared.here(), heights), 600);
+    run("rm '" + shared.here().string() + "'/*");
+  }
 }
 
 // As somebody else: 0664 is what a group shares, and 022 what most people have.
