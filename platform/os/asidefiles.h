@@ -58,8 +58,8 @@ class AsideFiles {
   // The same for who is about to take the name: nobody else begins with that as long as the turn stands.
   static HiddenFolder::Turn turnFor(const std::filesystem::path& folder, const std::string& name);
 
-  // Files of the folder that a run of another machine replaces or makes, and has not decided about. Each name has the
-  // folder where its old file lies now, if there was one.
+  // Files of the folder that a run has not decided about, which another machine has begun or nobody here can end. Each
+  // name has the folder where its old file lies now, if there was one.
   using Undecided = std::map<std::string, std::filesystem::path>;
   static Undecided undecidedElsewhere(const std::filesystem::path& folder);
 

@@ -247,8 +247,12 @@ void HiddenFolder::ofOthers(const fs::path& holder, const Visit& visit) {
 }
 
 void HiddenFolder::ofOtherMachines(const fs::path& holder, const Visit& visit) {
-  for (const fs::path& path : foldersIn(holder))
-    if (!isOfThisMachine(path)) visit(path);
+  const std::vector<fs::path> all = foldersIn(holder);
+  const bool isOnlyRead = !all.empty() && ::faccessat(AT_FDCWD, holder.c_str(), W_OK, AT_EACCESS) != 0 &&
+                          (errno == EROFS || errno == EACCES);
+  const std::lock_guard guard(own().mutex);
+  for (const fs::path& path : all)
+    if (isOnlyRead ? !own().have(path) : !isOfThisMachine(path)) visit(path);
 }
 
 }  // namespace qiro

@@ -41,7 +41,7 @@ class HiddenFolder {
   // The same with the paths of those in which another process works.
   using Visit = std::function<void(const std::filesystem::path&)>;
   static void ofOthers(const std::filesystem::path& holder, const Visit& visit);
-  // And of those that another machine has made, whether their runs live or not.
+  // And of those that another machine has made, or that nobody can tidy up: their runs may live or not.
   static void ofOtherMachines(const std::filesystem::path& holder, const Visit& visit);
 
  private:

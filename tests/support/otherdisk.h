@@ -15,12 +15,13 @@ namespace qiro::test {
 // A folder as another machine sees it over a network: they share locks, and no memory.
 class MountedFolder {
  public:
-  MountedFolder(const std::filesystem::path& folder, std::filesystem::path place) : place_(std::move(place)) {
+  MountedFolder(const std::filesystem::path& folder, std::filesystem::path place, const char* options = "")
+      : place_(std::move(place)) {
     std::filesystem::create_directory(place_);
     isMounted_ =
         std::system(
-            ("bindfs --enable-lock-forwarding --multithreaded -o direct_io,entry_timeout=0,attr_timeout=0 '" +
-             folder.string() + "' '" + place_.string() + "' >/dev/null 2>&1")
+            ("bindfs --enable-lock-forwarding --multithreaded -o direct_io,entry_timeout=0,attr_timeout=0 " +
+             std::string(options) + " '" + folder.string() + "' '" + place_.string() + "' >/dev/null 2>&1")
                 .c_str()) == 0;
   }
   ~MountedFolder() {

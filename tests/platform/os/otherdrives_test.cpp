@@ -303,6 +303,27 @@ TEST(TwoMachines, WriteBesideARasterWhenItIsBack) {
   }
 }
 
+// As from a backup of the folder, or a drive that has become write-protected: nobody can tidy up there.
+TEST(ReadOnlyDrives, ShowTheOldDataOfARunThatDied) {
+  const TemporaryFolder folder;
+  const fs::path data = folder.path() / "data", drive = folder.path() / "drive";
+  fs::create_directory(data);
+  const MountedFolder mounted(data, drive, "-r");
+  if (!mounted.isMounted()) GTEST_SKIP() << "passed over: no such disk can be mounted here";
+  for (const Output& output : kOutputs) {
+    writeSized(placeOf(data, output), output.kind, 3);
+    KilledChild([&] {
+      auto run = std::make_unique<ReplacedOutputs>(true);
+      Replacement old;
+      EXPECT_OK(old.begin(query<IDataset>(placeOf(data, output).open()).get()));
+      run->add(std::move(old));
+      writeSized(placeOf(data, output), output.kind, 7);
+      return run;
+    });
+    EXPECT_EQ(sizeIn(drive, output), 3) << narrow(output.name);
+  }
+}
+
 // As somebody else: 0664 is what a group shares, and 022 what most people have.
 TEST(FileRights, AreThoseOfTheOldDataAsFarAsTheUserMayGiveThem) {
   if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several people";
