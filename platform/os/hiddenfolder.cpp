@@ -104,6 +104,27 @@ void removeOnce(const fs::path& folder) {
   fs::remove(folder, ignored);
 }
 
+// Those that could not go, as this process has a file open that lay there, on a disk that keeps such files. The last
+// chance is its end, when all is closed: nobody may look at the folder again.
+class Leftovers {
+ public:
+  static void add(const fs::path& folder) {
+    static Leftovers all;
+    const std::lock_guard lock(all.mutex_);
+    all.folders_.insert(folder);
+  }
+
+ private:
+  ~Leftovers() {
+    for (const fs::path& folder : folders_) {
+      removeOnce(folder);
+      RunLock::removeEmpty(folder.parent_path());
+    }
+  }
+  std::mutex mutex_;
+  std::set<fs::path> folders_;
+};
+
 // Those of this process, by their own names: paths may call a folder by several ones.
 struct OwnFolders {
   std::mutex mutex;
@@ -216,6 +237,7 @@ void HiddenFolder::remove() {
   std::error_code ignored;
   constexpr int kAttempts = 3;  // the system may have no room for an open folder at one moment
   for (int i = 0; i < kAttempts && fs::exists(path_, ignored); ++i) removeOnce(path_);
+  if (fs::exists(path_, ignored)) Leftovers::add(fs::absolute(path_, ignored));
   letGo();
   RunLock::removeEmpty(path_.parent_path());
 }

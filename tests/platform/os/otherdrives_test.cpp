@@ -303,6 +303,23 @@ TEST(TwoMachines, WriteBesideARasterWhenItIsBack) {
   }
 }
 
+// Such drives keep a file under another name as long as it is open.
+TEST(TwoMachines, LeaveNothingOfDataThatWasOpenWhenItWasDeleted) {
+  const SharedFolder shared;
+  if (!shared) GTEST_SKIP() << "passed over: no such disk can be mounted here";
+  const Place lots = placeOf(shared.here(), kOutputs[1]);
+  writeSized(lots, kOutputs[1].kind, 3);
+  const pid_t child = ::fork();
+  if (child == 0) {
+    const HRESULT deleted = query<IDataset>(lots.open())->Delete();
+    std::exit(deleted == S_OK ? 0 : 1);
+  }
+  int status = -1;
+  ::waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(namesIn(shared.here()), "");
+}
+
 // As from a backup of the folder, or a drive that has become write-protected: nobody can tidy up there.
 TEST(ReadOnlyDrives, ShowTheOldDataOfARunThatDied) {
   const TemporaryFolder folder;
