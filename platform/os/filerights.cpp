@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include "platform/os/descriptor.h"
+#include "platform/os/files.h"
+#include "platform/os/utf8.h"
 
 namespace qiro {
 namespace {
@@ -31,6 +33,19 @@ void takeRights(int opened, const FileRights& rights) {
 void takeRights(const std::filesystem::path& file, const FileRights& rights) {
   const Opened opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (opened) takeRights(opened.get(), rights);
+}
+
+std::optional<FileRights> rightsBeside(const std::filesystem::path& main, const std::filesystem::path& file) {
+  const auto own = rightsOf(file);
+  return own ? own : rightsOf(main);
+}
+
+bool writeFileBeside(const std::filesystem::path& main, const std::filesystem::path& file,
+                     std::string_view bytes) {
+  const auto rights = rightsBeside(main, file);
+  if (!writeFileWhole(fromUtf8(file.string()), bytes)) return false;
+  if (rights) takeRights(file, *rights);
+  return true;
 }
 
 }  // namespace qiro

@@ -12,6 +12,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <string_view>
 
 namespace qiro {
 
@@ -25,5 +26,12 @@ std::optional<FileRights> rightsOf(const std::filesystem::path& file);
 
 void takeRights(int opened, const FileRights& rights);
 void takeRights(const std::filesystem::path& file, const FileRights& rights);
+
+// For what is written beside a dataset: those of the old file of the name, or else of the dataset's main one. Colleagues
+// who may replace the dataset could not do so if they had no rights to a file beside it.
+std::optional<FileRights> rightsBeside(const std::filesystem::path& main, const std::filesystem::path& file);
+// Writes such a file as `writeFileWhole` does.
+bool writeFileBeside(const std::filesystem::path& main, const std::filesystem::path& file,
+                     std::string_view bytes);
 
 }  // namespace qiro

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/distribution.h"
@@ -171,6 +172,9 @@ void writeAttributeTable(const std::wstring& raster, ITable* table, const ValueC
     query<IDataset>(made)->Delete();
     throw;
   }
+  const auto rights = rightsOf(toSystemPath(placeOfData(raster)));
+  for (const wchar_t* const ending : {L".dbf", L".cpg"})
+    if (rights) takeRights(toSystemPath(file.str() + ending), *rights);
 }
 
 }  // namespace qiro

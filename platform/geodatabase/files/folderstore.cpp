@@ -19,6 +19,7 @@
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/draftfiles.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
 #include "platform/os/ownfiles.h"
@@ -193,7 +194,8 @@ class ShapefileFolder final : public FolderStore {
     const DatasetInfo dataset = find(name);
     refusePart(dataset);
     const std::wstring document = documentOf(dataset);
-    if (xml.empty() ? FileExists(document) && !DeleteFileW(document) : !writeFileWhole(document, toUtf8(xml)))
+    if (xml.empty() ? FileExists(document) && !DeleteFileW(document)
+                    : !writeFileBeside(toSystemPath(file(dataset.name)), toSystemPath(document), toUtf8(xml)))
       throw Failure{lastErrorCode(), L"'" + document + L"' cannot be written: " + errorText(lastError())};
   }
   void keepNotes(std::wstring_view table, std::vector<store::Note>& notes) override {

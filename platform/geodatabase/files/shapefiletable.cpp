@@ -12,6 +12,7 @@
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/draftfiles.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
@@ -71,7 +72,7 @@ void writeReference(const std::wstring& base, ISpatialReference* reference) {
   const std::wstring file = partOf(base, L".prj");
   if (system.empty()) {
     if (!isReadByOthers(toSystemPath(base + L".shp"), toSystemPath(file))) DeleteFileW(file);
-  } else if (!writeFileWhole(file, system)) {
+  } else if (!writeFileBeside(toSystemPath(partOf(base, L".shp")), toSystemPath(file), system)) {
     throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
   }
 }

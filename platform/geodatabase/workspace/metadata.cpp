@@ -1,6 +1,7 @@
 #include "platform/geodatabase/metadata.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
@@ -36,10 +37,10 @@ std::wstring metadataBeside(std::wstring_view file) {
 }
 
 void putMetadataBeside(std::wstring_view file, const wchar_t* xml) {
-  const std::wstring document = placeOfData(file) + kMetadataEnding;
+  const std::wstring data = placeOfData(file), document = data + kMetadataEnding;
   if (!xml || !*xml) {
     DeleteFileW(document);
-  } else if (!writeFileWhole(document, toUtf8(xml))) {
+  } else if (!writeFileBeside(toSystemPath(data), toSystemPath(document), toUtf8(xml))) {
     throw Failure{lastErrorCode(), L"'" + document + L"' cannot be written."};
   }
 }

@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/filecopying.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 #include "platform/os/ownfiles.h"
@@ -78,6 +79,7 @@ void Workshop::deliver() const {
       throw fs::filesystem_error("cannot be written", place, error);
     made = copy;
   }
+  if (const auto rights = rightsBeside(raster_, place)) takeRights(made, *rights);
   saveRasterFiles({fromUtf8(made.string())});
   fs::rename(made, place);
 }

@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "platform/os/asidefiles.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
@@ -404,9 +405,12 @@ void changeFile(const std::wstring& path, const std::function<void(GDALDatasetH)
     ~Change() { noted.end(file); }
   } ending{noted, file};
   noted.begin();
+  const std::wstring beside = path + L".aux.xml";
+  const auto rights = rightsBeside(file, toSystemPath(beside));
   changeOpen(openDataset(path, true), path, change);
   std::vector<std::wstring> changed = {path};
-  if (FileExists(path + L".aux.xml")) changed.push_back(path + L".aux.xml");
+  if (FileExists(beside)) changed.push_back(beside);
+  if (FileExists(beside) && rights) takeRights(toSystemPath(beside), *rights);
   saveRasterFiles(changed);
 }
 

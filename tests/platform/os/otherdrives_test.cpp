@@ -370,5 +370,39 @@ TEST(FileRights, AreThoseOfTheOldDataAsFarAsTheUserMayGiveThem) {
   }
 }
 
+// Else these files would be the colleague's alone, and keep the owner of the data from replacing it.
+TEST(FileRights, OfWhatIsWrittenBesideDataLeaveItToTheGroup) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several people";
+  constexpr gid_t office = 4711;
+  const TemporaryFolder folder;
+  const Output &roads = kOutputs[0], &heights = kOutputs[2];
+  ASSERT_EQ(::chown(folder.path().c_str(), 0, office) + ::chmod(folder.path().c_str(), 02775), 0);
+  const auto as = [&](uid_t person, mode_t mask, const std::function<void()>& steps) {
+    EXPECT_TRUE(comesToItsEnd([&] {
+      ASSERT_EQ(::setgroups(1, &office) + ::setgid(person) + ::setuid(person), 0);
+      ::umask(mask);
+      steps();
+    }));
+  };
+  const auto writeBoth = [&] {
+    for (const Output& output : {roads, heights})
+      EXPECT_OK(answer([&] { replaceSized(placeOf(folder.path(), output), output.kind, 300); }));
+  };
+  as(4712, 002, writeBoth);
+  as(4713, 022, [&] {
+    const auto raster = query<IRasterDataset>(placeOf(folder.path(), heights).open());
+    EXPECT_OK(query<IRasterPyramid>(raster)->Build(-1, RSP_NearestNeighbor, 0, 0, VARIANT_FALSE, nullptr));
+    EXPECT_OK(query<IRasterDatasetEdit>(raster)->ComputeStatistics(VARIANT_FALSE));
+    EXPECT_OK(query<IMetadataAccess>(raster)->put_Metadata(L"<metadata/>"));
+    const auto shapes = placeOf(folder.path(), roads).open();
+    EXPECT_OK(query<IMetadataAccess>(shapes)->put_Metadata(L"<metadata/>"));
+  });
+  as(4712, 002, [&] {
+    ReplacedOutputs run(true);
+    writeBoth();
+    EXPECT_OK(run.finish(S_OK, nullptr));
+  });
+}
+
 }  // namespace
 }  // namespace qiro::test
