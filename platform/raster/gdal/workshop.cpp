@@ -14,9 +14,15 @@ namespace qiro::raster {
 
 namespace fs = std::filesystem;
 
+static fs::file_time_type timeOf(const fs::path& file) {
+  std::error_code missing;
+  return fs::last_write_time(file, missing);
+}
+
 Workshop::Workshop(const std::wstring& path, std::string written)
     : raster_(toUtf8(placeOfData(path))),
       written_(std::move(written)),
+      state_(timeOf(raster_)),
       folder_(fs::absolute(raster_).parent_path()) {
   try {
     bringFiles(path, folder_.path());
@@ -62,6 +68,10 @@ std::wstring Workshop::raster() const {
 }
 
 void Workshop::deliver() const {
+  // What was made of the old cells would pass for the new ones'.
+  if (timeOf(raster_) != state_)
+    throw Failure{E_ACCESSDENIED,
+                  L"'" + fromUtf8(raster_.string()) + L"' was changed by another program meanwhile."};
   fs::path made = toUtf8(raster()) + written_;
   const fs::path place = raster_.string() + written_;
   if (!fs::exists(made)) {

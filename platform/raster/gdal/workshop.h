@@ -19,7 +19,7 @@ class Workshop {
   Workshop& operator=(const Workshop&) = delete;
 
   std::wstring raster() const;
-  void deliver() const;  // with all closed
+  void deliver() const;  // with all closed; throws when the raster is another one by now
 
  private:
   void bringFilesElsewhere(const std::wstring& path);
@@ -27,6 +27,7 @@ class Workshop {
 
   std::filesystem::path raster_;
   std::string written_;
+  std::filesystem::file_time_type state_;
   HiddenFolder folder_;
   std::optional<HiddenFolder> onThisMachine_;  // has the links where the raster's drive knows none
 };

@@ -320,6 +320,20 @@ TEST(TwoMachines, LeaveNothingOfDataThatWasOpenWhenItWasDeleted) {
   EXPECT_EQ(namesIn(shared.here()), "");
 }
 
+// Pyramids of old cells would be shown for the new ones.
+TEST(TwoMachines, PutNoPyramidsBesideARasterThatIsAnotherOneByNow) {
+  const TemporaryFolder folder;
+  const Output& heights = kOutputs[2];
+  const Place place = placeOf(folder.path(), heights);
+  writeSized(place, heights.kind, 600);
+  const auto tracker = make<AskedTracker>(
+      [&](int time) { return time > 1 || comesToItsEnd([&] { replaceSized(place, heights.kind, 700); }); });
+  const auto pyramids = query<IRasterPyramid>(placeOf(folder.path(), heights).open());
+  EXPECT_NE(pyramids->Build(-1, RSP_NearestNeighbor, 0, 0, VARIANT_FALSE, tracker.get()), S_OK);
+  EXPECT_EQ(sizeIn(folder.path(), heights), 700);
+  EXPECT_EQ(namesIn(folder.path()), "heights.tif\n");
+}
+
 // As from a backup of the folder, or a drive that has become write-protected: nobody can tidy up there.
 TEST(ReadOnlyDrives, ShowTheOldDataOfARunThatDied) {
   const TemporaryFolder folder;
