@@ -35,9 +35,12 @@ void BegunFiles::end(const std::string& name) noexcept {
 }
 
 void BegunFiles::abandoned(const fs::path& folder, Tidying tidying,
-                           const std::function<void(const std::string&)>& visit) {
+                           const std::function<void(const std::vector<std::string>&)>& visit) {
   HiddenFolder::abandoned(folder, tidying, [&](HiddenFolder& hidden) {
-    for (const fs::path& note : unfinished::entriesOf(notesIn(hidden))) visit(note.filename().string());
+    std::vector<std::string> names;
+    for (const fs::path& note : unfinished::entriesOf(notesIn(hidden)))
+      names.push_back(note.filename().string());
+    if (!names.empty()) visit(names);
     hidden.remove();
   });
 }

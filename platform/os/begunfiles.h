@@ -11,6 +11,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "platform/os/hiddenfolder.h"
 
@@ -23,9 +24,9 @@ class BegunFiles {
   void add(const std::string& name);
   void end(const std::string& name) noexcept;
 
-  // Calls `visit` with the names that dead processes have left. They are forgotten then.
+  // Calls `visit` with the names that each dead process has left. They are forgotten when it returns.
   static void abandoned(const std::filesystem::path& folder, Tidying tidying,
-                        const std::function<void(const std::string& name)>& visit);
+                        const std::function<void(const std::vector<std::string>& names)>& visit);
 
  private:
   std::filesystem::path folder_;

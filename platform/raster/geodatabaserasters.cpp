@@ -162,12 +162,12 @@ class GeodatabaseRasters final : public RasterStore {
   void endAbandoned(Tidying tidying) override {
     const auto folder = toSystemPath(workspace_.store().path());
     if (FolderReading::isGoingOn(folder)) return;
-    std::vector<std::wstring> begun;
-    BegunFiles::abandoned(folder, tidying, [&](const std::string& name) { begun.push_back(fromUtf8(name)); });
-    if (begun.empty()) return;
-    const std::set<std::wstring> needed = neededFiles();  // their process may have died right behind its rows
-    for (const std::wstring& file : begun)
-      if (!needed.contains(file)) removeFiles(place(file));
+    // This process may die as well: the files go before their names are forgotten.
+    BegunFiles::abandoned(folder, tidying, [&](const std::vector<std::string>& begun) {
+      const std::set<std::wstring> needed = neededFiles();  // theirs may have died right behind its rows
+      for (const std::string& file : begun)
+        if (!needed.contains(fromUtf8(file))) removeFiles(place(fromUtf8(file)));
+    });
   }
 
   // Rows of catalogs leave their files when they are deleted. Files that somebody wrote to within the hour
@@ -259,7 +259,9 @@ class GeodatabaseRasters final : public RasterStore {
   void removeFiles(const std::wstring& path) const {
     if (!isOwnName(path.substr(path.rfind(L'/') + 1)) || !FileExists(path)) return;
     if (FolderReading::isGoingOn(toSystemPath(workspace_.store().path()))) return;
-    for (const std::wstring& file : filesOfRaster(path)) DeleteFileW(file);
+    std::vector<std::wstring> files = filesOfRaster(path);
+    std::ranges::reverse(files);  // as long as the raster itself is there, somebody can find the rest
+    for (const std::wstring& file : files) DeleteFileW(file);
   }
 
   WorkspaceObject& workspace_;

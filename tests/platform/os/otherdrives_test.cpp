@@ -303,6 +303,33 @@ TEST(TwoMachines, WriteBesideARasterWhenItIsBack) {
   }
 }
 
+// The file would stay in the geodatabase, and nobody would know of it.
+TEST(Geodatabases, KeepNoHalfRasterWhereWhoTidiesUpDiesToo) {
+  const TemporaryFolder folder;
+  const fs::path city = folder.path() / "city.gdb";
+  const auto open = [&] { return Place::at(city.wstring().c_str(), L"").workspace(); };
+  EXPECT_TRUE(comesToItsEnd([&] {
+    const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    EXPECT_OK(factory->Create(folder.path().wstring().c_str(), L"city.gdb", nullptr, 0, nullptr));
+  }));
+  bool isDone = false;
+  for (int deaths = 0; !isDone && deaths < 50; ++deaths) {
+    KilledChild([&] {
+      const auto workspace = open();
+      const std::wstring half = rastersOf(workspace.get()).begin(L"heights", *rasterFormat(L"TIFF"));
+      EXPECT_TRUE(writeFileWhole(half, "half") && writeFileWhole(half + L".ovr", "half"));
+      return workspace;
+    });
+    isDone = comesToItsEnd([&] {
+      poorDrive = {.folder = city.string(), .changesUntilDeath = deaths};
+      open();
+    });
+    EXPECT_TRUE(comesToItsEnd([&] { open(); }));
+    EXPECT_EQ(namesIn(city).find(".tif"), std::string::npos) << deaths << ": " << namesIn(city);
+  }
+  EXPECT_TRUE(isDone);
+}
+
 // Such drives keep a file under another name as long as it is open.
 TEST(TwoMachines, LeaveNothingOfDataThatWasOpenWhenItWasDeleted) {
   const SharedFolder shared;
