@@ -286,19 +286,17 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     const std::wstring full = store.finalName(name, format);
     writeBegun(write, path, Place::of(workspace).called(full.c_str()));
     const auto turn = store.turnAt(full);
-    // Later the old data of a dead run would stand beside the new.
-    if (turn) Replacement::endAbandoned(workspace, Tidying::ofAll);
+    // Later the old data of a dead run would stand beside the new. Of several machines all that write tidy up.
+    if (!store.hasDrafts()) Replacement::endAbandoned(workspace, Tidying::ofAll);
     std::wstring kept;
-    const auto take = [&] {
+    store.save(path);
+    // Others find the old one or the new one, and a run that dies has not made it yet, or is known to have.
+    inTransaction(workspace, [&] {
       const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";
       if (run) replaced = makeRoom(*run, workspace, full, draft);
-      store.save(path);
-      inTransaction(workspace, [&] {  // a run that dies has not made it yet, or is known to have
-        kept = store.keep(name, draft.empty() ? path : draft);
-        Replacement::tableMade(workspace, kept);
-      });
-    };
-    store.hasDrafts() ? inTransaction(workspace, take) : take();
+      kept = store.keep(name, draft.empty() ? path : draft);
+      Replacement::tableMade(workspace, kept);
+    });
     if (store.hasDrafts()) store.drop(path);
     if (run) run->add(std::move(replaced));
     return kept;

@@ -330,6 +330,35 @@ TEST(Geodatabases, KeepNoHalfRasterWhereWhoTidiesUpDiesToo) {
   EXPECT_TRUE(isDone);
 }
 
+TEST(Geodatabases, HaveTheOldRasterOrTheNewAtEachMoment) {
+  const TemporaryFolder folder;
+  const Output heights{L"city.gdb/heights", DataKind::raster};
+  const auto replace = [&](int size) {
+    ReplacedOutputs run(true);
+    replaceSized(placeOf(folder.path(), heights), heights.kind, size);
+    EXPECT_OK(run.finish(S_OK, nullptr));
+  };
+  EXPECT_TRUE(comesToItsEnd([&] {
+    const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    EXPECT_OK(factory->Create(folder.path().wstring().c_str(), L"city.gdb", nullptr, 0, nullptr));
+    replace(3);
+  }));
+  const pid_t writer = ::fork();
+  if (writer == 0) {
+    for (int i = 0; i < 20; ++i) replace(i % 2 == 0 ? 7 : 3);
+    ::_exit(HasFailure());
+  }
+  int status = -1;
+  EXPECT_TRUE(comesToItsEnd([&] {
+    for (int i = 0; i < 200; ++i) {
+      const int size = sizeIn(folder.path(), heights);
+      EXPECT_TRUE(size == 3 || size == 7) << size;
+    }
+  }));
+  EXPECT_EQ(::waitpid(writer, &status, 0), writer);
+  EXPECT_EQ(status, 0);
+}
+
 // Such drives keep a file under another name as long as it is open.
 TEST(TwoMachines, LeaveNothingOfDataThatWasOpenWhenItWasDeleted) {
   const SharedFolder shared;
