@@ -18,6 +18,7 @@
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/server/environment.h"
+#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -165,7 +166,10 @@ ComPtr<IGPEnvironmentManager> settingsForHandedOn(IArray* parameters,
   const auto isHandedOn = [&](const String& output) {
     return std::ranges::any_of(written, [&](const String& place) { return isSamePlace(output, place); });
   };
-  if (!std::ranges::all_of(outputs, isHandedOn)) return settings;
+  const auto mayBeMade = [&](const String& output) {
+    return isHandedOn(output) || !GPCatalogPath(output).Exists();
+  };
+  if (std::ranges::none_of(outputs, isHandedOn) || !std::ranges::all_of(outputs, mayBeMade)) return settings;
   const auto own = settingsWithin(settings.get(), nullptr);
   check(query<IGPEnvironmentManagerSettings>(own)->put_OverwriteOutput(VARIANT_TRUE));
   return own;

@@ -48,7 +48,7 @@ class WithinPackage {
   const OfCaller<const String>::Scope scope_;
 };
 
-// What the tools of a package hand to each other lies there from the start. One that writes nothing else may replace it,
+// What the tools of a package hand to each other lies there from the start. One that replaces nothing else may replace it,
 // whatever its settings say: they are answered with that right then.
 ComPtr<IGPEnvironmentManager> settingsForHandedOn(IArray* parameters,
                                                   const ComPtr<IGPEnvironmentManager>& settings);

@@ -1,5 +1,6 @@
-// Tools that hand data to each other at a fixed place, MID: run from a package by its user, and from a service by
-// clients, while all that its author has is gone. What they hand on has 3 rows when they are packed.
+// Tools that hand data to each other at a fixed place, MID: run from a package
+// by its user, and from a service by clients, while all that its author has is
+// gone. What they hand on has 3 rows when they are packed.
 #include <array>
 #include <thread>
 
@@ -12,8 +13,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What a tool does: models step by step, with what each step is given and what that has for its second parameter; scripts
-// are Python. IN is what its user gives, OUT what he gets.
+// What a tool does: models step by step, with what each step is given and what
+// that has for its second parameter; scripts are Python. IN is what its user
+// gives, OUT what he gets. KEPT is an output that lies at MID when he says
+// nothing.
 struct Step {
   std::string tool, first, second;
 };
@@ -31,33 +34,39 @@ const Tool kTools[] = {
     {"PrepareHere", kModel, {{"CopyFeatures_sample", "IN", "NAME"}}},
     {"ReportHere", kModel, {{"CopyFeatures_sample", "NAME", "OUT"}}},
     {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
+    {"PrepareKept", kModel, {{"CopyFeatures_sample", "IN", "KEPT"}, {"CopyFeatures_sample", "MID", "OUT"}}},
     {"ReportScript", kScript, {}, "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"ReportByName",
      kScript,
      {},
-     "tovask.env.workspace = 'HOLDER'\ntovask.CopyFeatures_sample('NAME', tovask.GetParameterAsText(1))"},
+     "tovask.env.workspace = 'HOLDER'\ntovask.CopyFeatures_sample('NAME', "
+     "tovask.GetParameterAsText(1))"},
     {"PrepareScript",
      kScript,
      {},
-     "tovask.env.overwriteOutput = True\ntovask.CopyFeatures_sample(tovask.GetParameterAsText(0), 'MID')"},
+     "tovask.env.overwriteOutput = "
+     "True\ntovask.CopyFeatures_sample(tovask.GetParameterAsText(0), 'MID')"},
     {"All", kModel, {{"Prepare", "IN", ""}, {"Report", "", "OUT"}}},
     {"AllClean", kModel, {{"Prepare", "IN", ""}, {"Clean", "", ""}, {"Report", "", "OUT"}}},
     {"AllScript", kModel, {{"Prepare", "IN", ""}, {"ReportScript", "", "OUT"}}},
     {"RunsModel",
      kScript,
      {},
-     "tovask.AddToolbox('TOWN/Town.tbx')\ntovask.Prepare_town(tovask.GetParameterAsText(0))\n"
+     "tovask.AddToolbox('TOWN/"
+     "Town.tbx')\ntovask.Prepare_town(tovask.GetParameterAsText(0))\n"
      "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"RunsTask",
      kScript,
      {},
-     "tovask.AddToolbox('TOWN/Town.tbx')\ntovask.PrepareTask_town(tovask.GetParameterAsText(0))\n"
+     "tovask.AddToolbox('TOWN/"
+     "Town.tbx')\ntovask.PrepareTask_town(tovask.GetParameterAsText(0))\n"
      "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"Alone", kModel, {{"CopyFeatures_sample", "IN", "MID"}, {"CopyFeatures_sample", "MID", "OUT"}}},
     {"Outer", kModel, {{"Prepare", "IN", ""}, {"CopyFeatures_sample", "MID", "OUT"}}},
 };
 
-// A toolbox, and what its tools give one after the other: each run is of a new client, or of the package's user.
+// A toolbox, and what its tools give one after the other: each run is of a new
+// client, or of the package's user.
 struct Use {
   const char* tool;
   int rows = 0;  // that its user gives
@@ -74,13 +83,14 @@ struct Toolbox {
 const Toolbox kToolboxes[] = {
     {"models",
      {"All", "Prepare", "Clean", "Report", "AllClean", "PrepareTask", "Outer", "Alone", "PrepareHere",
-      "ReportHere"},
+      "ReportHere", "PrepareKept"},
      {{{{"All", 9}}, "9"},
       {{{"AllClean", 9}}, "2"},
       {{{"Outer", 9}, {"Outer", 7}}, "9 7"},
       {{{"Alone", 9}, {"Alone", 7}}, "9 7"},
       {{{"Prepare", 9}, {"Report"}, {"Prepare", 7}, {"Report"}}, "- 9 - 7"},
       {{{"PrepareHere", 5}, {"ReportHere"}, {"Prepare", 7}, {"ReportHere"}}, "- 5 - 7"},
+      {{{"PrepareKept", 9}, {"PrepareKept", 7}, {"Report"}}, "9 7 7"},
       {{{"PrepareTask", 7}, {"Report"}}, "- 7"}}},
     {"scripts",
      {"Prepare", "PrepareTask", "ReportScript", "ReportByName", "RunsModel", "RunsTask", "AllScript"},
@@ -92,7 +102,8 @@ const Toolbox kToolboxes[] = {
     {"made by a script", {"Report", "PrepareScript"}, {{{{"PrepareScript", 7}, {"Report"}}, "- 7"}}},
 };
 
-// How tools come to who uses them. A service may have a toolbox of tasks, built tool by tool.
+// How tools come to who uses them. A service may have a toolbox of tasks, built
+// tool by tool.
 enum class Way : std::uint8_t { desk, service, tasks };
 constexpr const char* kWays[] = {"on a desk", "in a service", "in a service of tasks"};
 
@@ -158,8 +169,9 @@ class HandedOn : public ScriptPacking {
     const auto put = [&](const wchar_t* parameter, const wchar_t* type, const std::string& text) {
       if (text.empty()) return;
       const auto value = text == "IN" ? variable(L"in_features", type, (town / "city.gdb/points").wstring())
-                         : text == "OUT" ? variable(L"out_features", type, (town / "made.shp").wstring())
-                                         : valueOf(type, fromUtf8(filled(text)).c_str());
+                         : text == "OUT"  ? variable(L"out_features", type, (town / "made.shp").wstring())
+                         : text == "KEPT" ? variable(L"kept_features", type, mid.wstring())
+                                          : valueOf(type, fromUtf8(filled(text)).c_str());
       EXPECT_OK(process->PutValue(parameter, value.get())) << pendingError();
     };
     const bool deletes = step.tool == "DeleteFeatures_sample";
@@ -172,7 +184,7 @@ class HandedOn : public ScriptPacking {
     put(deletes ? L"where" : L"out_features", deletes ? L"GPSQLExpression" : L"DEFeatureClass", step.second);
     return process;
   }
-  static void makeTool(IGPToolbox& toolbox, const Tool& wanted, ComPtr<IGPTool>& tool) {
+  void makeTool(IGPToolbox& toolbox, const Tool& wanted, ComPtr<IGPTool>& tool) const {
     const auto parameters = create<IArray>(CLSID_Array);
     const auto takes = [&](const char* word) {
       return wanted.kind == kScript || std::ranges::any_of(wanted.steps, [&](const Step& step) {
@@ -188,6 +200,11 @@ class HandedOn : public ScriptPacking {
     if (takes("OUT"))
       parameters->Add(parameterOf(L"out_features", L"DEFeatureClass", nullptr, qiroGPParameterTypeOptional,
                                   qiroGPParameterDirectionOutput)
+                          .get());
+    if (wanted.kind == kModel && takes("KEPT"))
+      parameters->Add(parameterOf(L"kept_features", L"DEFeatureClass",
+                                  valueOf(L"DEFeatureClass", mid.wstring().c_str()),
+                                  qiroGPParameterTypeOptional, qiroGPParameterDirectionOutput)
                           .get());
     ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(parameters.get()));
     ASSERT_OK(tool->Store());
