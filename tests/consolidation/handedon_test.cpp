@@ -33,6 +33,7 @@ const Tool kTools[] = {
     {"Clean", kModel, {{"DeleteFeatures_sample", "MID", "NUM > 1"}}},
     {"PrepareHere", kModel, {{"CopyFeatures_sample", "IN", "NAME"}}},
     {"ReportHere", kModel, {{"CopyFeatures_sample", "NAME", "OUT"}}},
+    {"ReportThere", kModel, {{"CopyFeatures_sample", "%workspace%/NAME", "OUT"}}},
     {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
     {"PrepareKept", kModel, {{"CopyFeatures_sample", "IN", "KEPT"}, {"CopyFeatures_sample", "MID", "OUT"}}},
     {"ReportScript", kScript, {}, "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
@@ -83,7 +84,7 @@ struct Toolbox {
 const Toolbox kToolboxes[] = {
     {"models",
      {"All", "Prepare", "Clean", "Report", "AllClean", "PrepareTask", "Outer", "Alone", "PrepareHere",
-      "ReportHere", "PrepareKept"},
+      "ReportHere", "ReportThere", "PrepareKept"},
      {{{{"All", 9}}, "9"},
       {{{"AllClean", 9}}, "2"},
       {{{"Outer", 9}, {"Outer", 7}}, "9 7"},
@@ -92,6 +93,9 @@ const Toolbox kToolboxes[] = {
       {{{"PrepareHere", 5}, {"ReportHere"}, {"Prepare", 7}, {"ReportHere"}}, "- 5 - 7"},
       {{{"PrepareKept", 9}, {"PrepareKept", 7}, {"Report"}}, "9 7 7"},
       {{{"PrepareTask", 7}, {"Report"}}, "- 7"}}},
+    {"by its place in the settings",
+     {"PrepareHere", "ReportThere"},
+     {{{{"PrepareHere", 5}, {"ReportThere"}}, "- 5"}}},
     {"scripts",
      {"Prepare", "PrepareTask", "ReportScript", "ReportByName", "RunsModel", "RunsTask", "AllScript"},
      {{{{"AllScript", 9}}, "9"},
@@ -176,7 +180,7 @@ class HandedOn : public ScriptPacking {
     };
     const bool deletes = step.tool == "DeleteFeatures_sample";
     EXPECT_OK(process->putref_Tool(findTool(toolbox, step.tool).get()));
-    const bool isInWorkspace = step.first == "NAME" || step.second == "NAME";
+    const bool isInWorkspace = step.first.ends_with("NAME") || step.second == "NAME";
     const auto settings =
         isInWorkspace ? environments({{L"workspace", mid.parent_path().wstring().c_str()}}) : environments();
     EXPECT_OK(process->putref_EnvironmentManager(settings.get()));

@@ -17,6 +17,7 @@
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/fieldtexts.h"
+#include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/tools.h"
@@ -95,8 +96,11 @@ bool isLostOutput(const Given& given) {
   return !isInput(&given.parameter) && query<IDataElement>(given.value) && !exists(given.run, given.value);
 }
 bool hasNoVariables(const Given& given) { return textOf(given.value.get()).Find(L'%') < 0; }
+// Or will be, when another tool has made it.
 bool isThereOnceFilled(const Given& given) {
-  return isInput(&given.parameter) && exists(given.run, withVariables(given.run, given.value));
+  if (!isInput(&given.parameter)) return false;
+  const auto filled = withVariables(given.run, given.value);
+  return exists(given.run, filled) || isMadeByTools(given.run, textOf(filled.get()));
 }
 bool isAnyOther(const Given&) { return true; }
 
