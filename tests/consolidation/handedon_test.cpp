@@ -1,6 +1,5 @@
-// Tools that hand data to each other at a fixed place, MID: run from a package
-// by its user, and from a service by clients, while all that its author has is
-// gone. What they hand on has 3 rows when they are packed.
+// Tools that hand data to each other at a fixed place, MID: run from a package by its user, and from a service by
+// clients, while all that its author has is gone. What they hand on has 3 rows when they are packed.
 #include <array>
 #include <thread>
 
@@ -13,10 +12,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What a tool does: models step by step, with what each step is given and what
-// that has for its second parameter; scripts are Python. IN is what its user
-// gives, OUT what he gets. KEPT is an output that lies at MID when he says
-// nothing.
+// What a tool does: models step by step, with what each step is given and what that has for its second parameter; scripts
+// are Python. IN is what its user gives, OUT what he gets. KEPT is an output that lies at MID when he says nothing.
 struct Step {
   std::string tool, first, second;
 };
@@ -40,34 +37,35 @@ const Tool kTools[] = {
     {"ReportByName",
      kScript,
      {},
-     "tovask.env.workspace = 'HOLDER'\ntovask.CopyFeatures_sample('NAME', "
-     "tovask.GetParameterAsText(1))"},
+     "tovask.env.workspace = 'HOLDER'\ntovask.CopyFeatures_sample('NAME', tovask.GetParameterAsText(1))"},
+    {"ReportListed",
+     kScript,
+     {},
+     "tovask.env.workspace = 'HOLDER'\n"
+     "names = [name for name in tovask.ListFeatureClasses() if name.startswith('mid')]\n"
+     "tovask.CopyFeatures_sample(names[0], tovask.GetParameterAsText(1))"},
     {"PrepareScript",
      kScript,
      {},
-     "tovask.env.overwriteOutput = "
-     "True\ntovask.CopyFeatures_sample(tovask.GetParameterAsText(0), 'MID')"},
+     "tovask.env.overwriteOutput = True\ntovask.CopyFeatures_sample(tovask.GetParameterAsText(0), 'MID')"},
     {"All", kModel, {{"Prepare", "IN", ""}, {"Report", "", "OUT"}}},
     {"AllClean", kModel, {{"Prepare", "IN", ""}, {"Clean", "", ""}, {"Report", "", "OUT"}}},
     {"AllScript", kModel, {{"Prepare", "IN", ""}, {"ReportScript", "", "OUT"}}},
     {"RunsModel",
      kScript,
      {},
-     "tovask.AddToolbox('TOWN/"
-     "Town.tbx')\ntovask.Prepare_town(tovask.GetParameterAsText(0))\n"
+     "tovask.AddToolbox('TOWN/Town.tbx')\ntovask.Prepare_town(tovask.GetParameterAsText(0))\n"
      "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"RunsTask",
      kScript,
      {},
-     "tovask.AddToolbox('TOWN/"
-     "Town.tbx')\ntovask.PrepareTask_town(tovask.GetParameterAsText(0))\n"
+     "tovask.AddToolbox('TOWN/Town.tbx')\ntovask.PrepareTask_town(tovask.GetParameterAsText(0))\n"
      "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"Alone", kModel, {{"CopyFeatures_sample", "IN", "MID"}, {"CopyFeatures_sample", "MID", "OUT"}}},
     {"Outer", kModel, {{"Prepare", "IN", ""}, {"CopyFeatures_sample", "MID", "OUT"}}},
 };
 
-// A toolbox, and what its tools give one after the other: each run is of a new
-// client, or of the package's user.
+// A toolbox, and what its tools give one after the other: each run is of a new client, or of the package's user.
 struct Use {
   const char* tool;
   int rows = 0;  // that its user gives
@@ -103,11 +101,11 @@ const Toolbox kToolboxes[] = {
       {{{"RunsTask", 7}}, "7"},
       {{{"Prepare", 9}, {"ReportScript"}, {"Prepare", 7}, {"ReportByName"}}, "- 9 - 7"},
       {{{"PrepareTask", 5}, {"ReportScript"}}, "- 5"}}},
+    {"read from a list", {"Prepare", "ReportListed"}, {{{{"Prepare", 7}, {"ReportListed"}}, "- 7"}}},
     {"made by a script", {"Report", "PrepareScript"}, {{{{"PrepareScript", 7}, {"Report"}}, "- 7"}}},
 };
 
-// How tools come to who uses them. A service may have a toolbox of tasks, built
-// tool by tool.
+// How tools come to who uses them. A service may have a toolbox of tasks, built tool by tool.
 enum class Way : std::uint8_t { desk, service, tasks };
 constexpr const char* kWays[] = {"on a desk", "in a service", "in a service of tasks"};
 

@@ -124,9 +124,16 @@ class NewPlaces : public ToolWalk {
   const Places& places_;
 };
 
+// Who asks for the table of a shapefile, or lists the files of its folder, means the shapefile that is made.
+String withOwnEnding(const String& copy, const String& path) {
+  constexpr wchar_t kTable[] = L".dbf", kShapes[] = L".shp";
+  const bool isTable = copy.EndsWithNoCase(kTable) && path.EndsWithNoCase(kShapes);
+  return isTable ? copy.Left(copy.GetLength() - 4) + kShapes : copy;
+}
+
 // Where tools look for data that another one makes; empty where none does. They may ask for all that a workspace has.
 String placeAsked(PackageRun& run, const KnownData& asked, const String& path) {
-  if (const String* const copy = asked.find(path)) return *copy;
+  if (const String* const copy = asked.find(path)) return withOwnEnding(*copy, path);
   for (String holder = FileSystemPath(path).GetPath(); holder.GetLength() > 1;
        holder = FileSystemPath(holder).GetPath())
     if (const String* const copy = asked.find(holder))
