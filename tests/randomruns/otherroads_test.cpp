@@ -395,6 +395,7 @@ class ByModel final : public Road {
  private:
   void shareVariables(const std::vector<ComPtr<IMdProcess>>& calls) const {
     std::map<std::wstring, ComPtr<IGPVariable>> made;  // by path
+    int count = 0;
     for (const auto& call : calls) {
       ComPtr<IArray> parameters;
       EXPECT_OK(call->get_Parameters(parameters.out()));
@@ -410,7 +411,7 @@ class ByModel final : public Road {
           variable = create<IGPVariable>(CLSID_GPVariable);
           ComPtr<IGPDataType> type;
           parameter->get_DataType(type.out());
-          variable->put_Name((L"made" + std::to_wstring(made.size())).c_str());
+          variable->put_Name((L"made" + std::to_wstring(++count)).c_str());
           variable->putref_DataType(type.get()), variable->put_Derived(VARIANT_TRUE);
           variable->putref_Value(value.get());
         }
