@@ -1,8 +1,12 @@
 // The framework's parameter, model variable and schema, from the library's bases.
+#include "framework/parameters/givenoutputs.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/values/gpparameterbase.h"
 #include "qiro/values/gpschemabase.h"
@@ -21,6 +25,19 @@ class GPParameter final : public Object<GPParameterBase> {
     *identical = isSameObject<IClone, IClone>(this, other) ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
   }
+
+  // What a run has made of the given value; no longer when somebody has put or written another one since.
+  void keepMade(const ComPtr<IGPValue>& given) {
+    made_ = told(this, &IGPParameter::get_Value), given_ = given, madeText_ = textOf(made_.get());
+  }
+  ComPtr<IGPValue> given() {
+    const auto value = told(this, &IGPParameter::get_Value);
+    return given_ && isSameObject(value, made_) && textOf(value.get()) == madeText_ ? given_ : value;
+  }
+
+ private:
+  ComPtr<IGPValue> made_, given_;
+  String madeText_;
 };
 
 // Stands wherever a value does: as a value it answers for the one that it holds.
@@ -135,4 +152,22 @@ const XmlTypeRegistration xmlTypes[] = {
 };
 
 }  // namespace
+
+GivenOutputs::GivenOutputs(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    auto* const own = dynamic_cast<GPParameter*>(parameter.get());
+    if (!own || !isOutput(own) || told(own, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived)
+      continue;
+    held_.push_back({parameter, own->given()});
+    own->putref_Value(held_.back().given.get());
+  }
+}
+
+GivenOutputs::~GivenOutputs() {
+  for (const auto& [parameter, given] : held_)
+    if (isFilled(given.get()) &&
+        textOf(told(parameter, &IGPParameter::get_Value).get()) != textOf(given.get()))
+      dynamic_cast<GPParameter&>(*parameter).keepMade(given);
+}
+
 }  // namespace qiro

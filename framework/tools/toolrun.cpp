@@ -8,6 +8,7 @@
 
 #include "framework/environment/setvalues.h"
 #include "framework/messages/runningmessages.h"
+#include "framework/parameters/givenoutputs.h"
 #include "framework/tools/clientrun.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/knownlayers.h"
@@ -330,6 +331,7 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   const GivenValues given(parameters, GivenValues::Of::inputs);
+  const GivenOutputs outputs(parameters);
   return runOnce(tool, parameters, cancel, environments, messages);
 }
 

@@ -1054,6 +1054,35 @@ TEST_F(HeldCalls, MeanTheWorkspaceOfEachRun) {
   }
 }
 
+// They say where the output was made, and another one that is put there since counts.
+TEST_F(HeldCalls, OfParametersMeanTheWorkspaceOfEachRun) {
+  ComPtr<IGPTool> tool;
+  const auto out = [](const wchar_t* path) { return test::valueOf(L"DEFeatureClass", path); };
+  Given::parameters = [&] {
+    return test::arrayOf<IGPParameter>(
+        {parameterOf(L"out", L"DEFeatureClass", out(L"%workspace%/made"), qiroGPParameterTypeRequired,
+                     qiroGPParameterDirectionOutput)});
+  };
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Given_test", tool.out()));
+  const auto parameters = Given::parameters();
+  const auto madeIn = [&](const std::wstring& place) {
+    ComPtr<IGPMessages> told;
+    ComPtr<IGPValue> made;
+    geoprocessor->SetEnvironment(L"workspace", Variant(place.c_str()));
+    EXPECT_OK(
+        query<IGeoProcessorImpl>(geoprocessor)->Execute(tool.get(), parameters.get(), nullptr, told.out()));
+    GPFunctionBase::UnpackGPValue(parameters.get(), 0, made.out());
+    return test::narrow(test::textOf(made).view());
+  };
+  const std::wstring other = folder.path().wstring();
+  EXPECT_EQ(madeIn(gdb()), test::narrow(gdb() + L"/made"));
+  EXPECT_EQ(madeIn(other), test::narrow(other + L"/made"));
+  ASSERT_OK(GPFunctionBase::PackGPValue(out((gdb() + L"/own").c_str()).get(),
+                                        elementAt<IGPParameter>(parameters.get(), 0).get()));
+  EXPECT_EQ(madeIn(other), test::narrow(gdb() + L"/own"));
+}
+
 TEST_F(ToolValues, AGeodatabaseInUseStays) {
   const auto table = createPoints(L"points", 1);
   EXPECT_TRUE(FAILED(utilities->Delete(test::valueOf(L"DEWorkspace", gdb().c_str()).get())));
