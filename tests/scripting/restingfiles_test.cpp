@@ -21,6 +21,7 @@ enum class Drive {
   local,
   ofAGroup,   // ann, bob and eve are users of one group, and its folder is theirs
   onNetwork,  // ann and bob are at machines of their own, which share no memory, and "host" where the disk is
+  small,
 };
 
 struct Case {
@@ -103,6 +104,10 @@ const Case kCases[] = {
     {"WhatAWriterWhereTheDiskIsHasLeftGoesOnANetwork",
      Drive::onNetwork,
      {"host stores 5", "host dies", "ann counts 405", "rests 405"}},
+    {"AFullDiskCanBeRead",
+     Drive::small,
+     {"$ cat /dev/zero > ballast 2> /dev/null; true", "ann cannot store", "bob counts 400", "$ rm ballast",
+      "ann adds 1", "rests 401"}},
 };
 
 struct Order {
@@ -132,6 +137,7 @@ class Program {
       EXPECT_TRUE(FAILED(gp_.call(L"SearchCursor", {cities().c_str()}, refused)));
     }
     if (verb == "stores") store(number);
+    if (verb == "cannot") store(1, false);
     if (verb == "appends") call(gp_, L"Append_sample", {given().c_str(), cities().c_str()});
     if (verb == "copies")
       call(gp_, L"CopyFeatures_sample", {cities().c_str(), (cities() + std::to_wstring(::getpid())).c_str()});
@@ -160,7 +166,7 @@ class Program {
     }
   }
   // Each row by itself, as programs do that are no scripts. They have the geodatabase open.
-  void store(int rows) {
+  void store(int rows, bool isStored = true) {
     ComPtr<ITable> table;
     const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
     ASSERT_OK(factory->OpenFromFile((place_ + L"/city.gdb").c_str(), 0, workspace_.out()));
@@ -168,7 +174,7 @@ class Program {
     for (int i = 0; i < rows; ++i) {
       ComPtr<IRow> row;
       ASSERT_OK(table->CreateRow(row.out()));
-      ASSERT_OK(row->Store());
+      EXPECT_EQ(SUCCEEDED(row->Store()), isStored) << pendingError();
     }
   }
   int read(int most) {
@@ -203,6 +209,8 @@ class RestingFiles : public ::testing::TestWithParam<Case> {
         machines_.push_back(std::make_unique<MountedFolder>(data(), folder_.path() / machine));
         if (!machines_.back()->isMounted()) GTEST_SKIP() << "passed over: no drive can be mounted here";
       }
+    if (drive == Drive::small && !small_.emplace(data()).isMounted())
+      GTEST_SKIP() << "passed over: no drive can be mounted here";
     fs::copy_file(sampleData("africa.gpkg"), data() / "africa.gpkg");
     ASSERT_TRUE(tell("ann", "makes"));
   }
@@ -249,6 +257,7 @@ class RestingFiles : public ::testing::TestWithParam<Case> {
  private:
   const TemporaryFolder folder_;
   std::vector<std::unique_ptr<MountedFolder>> machines_;
+  std::optional<SmallDisk> small_;
   std::map<std::string, std::unique_ptr<Actor>> actors_;
 
  protected:

@@ -1,6 +1,7 @@
 // A folder on a disk of another kind, as long as the object lives.
 #pragma once
 
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -29,6 +30,25 @@ class MountedFolder {
   }
   MountedFolder(const MountedFolder&) = delete;
   MountedFolder& operator=(const MountedFolder&) = delete;
+
+  bool isMounted() const { return isMounted_; }
+
+ private:
+  const std::filesystem::path place_;
+  bool isMounted_ = false;
+};
+
+// A disk that is soon full. Only root can make one.
+class SmallDisk {
+ public:
+  explicit SmallDisk(std::filesystem::path place) : place_(std::move(place)) {
+    isMounted_ = ::mount("small", place_.c_str(), "tmpfs", 0, "size=8m") == 0;
+  }
+  ~SmallDisk() {
+    if (isMounted_) ::umount2(place_.c_str(), MNT_DETACH);
+  }
+  SmallDisk(const SmallDisk&) = delete;
+  SmallDisk& operator=(const SmallDisk&) = delete;
 
   bool isMounted() const { return isMounted_; }
 

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -334,8 +335,12 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
 }
 
 bool mayHaveLog(sqlite3* database) {
+  constexpr std::uintmax_t enough = 1 << 20;
   sqlite3_file* const file = fileOf(database);
-  return file && of<DatabaseFile>(file).isLocal;
+  if (!file || !of<DatabaseFile>(file).isLocal) return false;
+  std::error_code unknown;
+  const auto disk = std::filesystem::space(of<DatabaseFile>(file).name, unknown);
+  return unknown || disk.available >= enough;
 }
 
 LogExchange::LogExchange(sqlite3* database, To to)

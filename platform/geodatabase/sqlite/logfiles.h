@@ -24,7 +24,8 @@ bool hasLogOpen(sqlite3* database);  // also one without such an index
 // The same for any state of the database, at the price of one short read. Nothing where that may be answered from memory,
 // as on drives of other machines.
 std::optional<WriteMark> markOfLastWrite(sqlite3* database);
-// A log needs memory that all who use the file share: on drives of other machines there is none.
+// A log needs memory that all who use the file share: on drives of other machines there is none. On a full disk nobody could
+// read the file any more, once its head says "log" and there is no room for the index.
 bool mayHaveLog(sqlite3* database);
 
 // As long as one stands, the connection has the file locked for reading, also between its statements: nobody else
