@@ -6,8 +6,8 @@
 //
 // Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; who has to
 // let go of it takes the rest of his rows along, on disk when it is much. Without a log, as files are between uses, readers
-// keep writers out. There up to 32 MB of rows are taken along with the first one, where the caller is slow or they come by
-// their ids. Who needs the file for more looks at times whether somebody waits, and lets go then.
+// keep writers out. There up to 32 MB of rows are taken along with the first one when they come by their ids, and in each
+// file where the caller is slow. Who needs the file for more looks at times whether somebody waits, and lets go then.
 //
 // Who changes rows goes on with the newest ones, as does a search of a file without a log once its own program has written.
 // Others may have put new rows in the place of those that were to come: that is told at the end.
@@ -61,7 +61,7 @@ class Reader final : public RowReader, public OpenReader {
 
   // A slow caller has a copy of the row: meanwhile other threads may have the reader let go.
   bool next() override {
-    const bool isSlow = SlowCaller::isHere();
+    const bool isSlow = SlowCaller::isHere(), isFirst = !isBegun_;
     Lock lock;
     if (isSlow || rests_) lock = store_->database().guard();  // one that rests may just be made to let go
     if (rests_) rests_ = false;
@@ -70,6 +70,8 @@ class Reader final : public RowReader, public OpenReader {
       keepInHand();
       if (isStable_ && byId_) statement_.reset(), holds_ = false;  // nobody needs to wait for it
       rests_ = !isStable_;
+      // A notebook may stand at its row for days, and the log of others would stay as long.
+      if (rests_ && isFirst && !holds_) store_->database().rest();
     }
     return isFound;
   }
@@ -270,6 +272,7 @@ class Reader final : public RowReader, public OpenReader {
     while (rest_.size() < kMostInMemory && findChosen()) keepRow();
     statement_.reset();
     keepsState_ = nextChosen_ < chosen_.size();  // for the others, until somebody waits
+    if (!keepsState_) statement_ = {};
     noteOwn();
     isOfOneMoment_ = true;
   }
@@ -316,7 +319,7 @@ class Reader final : public RowReader, public OpenReader {
     if (choice_) choose();
     const bool isSlow = !isStable_ && hasKey() && SlowCaller::isHere();
     if (!byId_ && !isSlow) return;
-    const bool keepsLog = database.keepsLog();
+    const bool keepsLog = database.keepsLog() && !isSlow;
     keepsOut_ = !keepsLog && store_->type() != qiroInMemoryWorkspace;
     isSlow_ = isSlow && keepsOut_;
     if (isSlow_ && !byId_) keepAll();
@@ -449,7 +452,7 @@ class Reader final : public RowReader, public OpenReader {
   bool keepsState_ = false;
   unsigned sinceLook_ = 0;
   std::chrono::steady_clock::time_point nextLook_;
-  bool keepsOut_ = false;  // others, as long as a statement stands at a row: the file has no log
+  bool keepsOut_ = false;  // others, as long as a statement stands at a row; or their log in the file
   bool isSlow_ = false;    // and the caller may stand there for long
   const bool hasBox_;
   const bool isStable_;  // rows are changed on the way
