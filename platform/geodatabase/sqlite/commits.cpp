@@ -7,6 +7,7 @@
 // SQLite takes the exchange for a change by others, and all would be read again. So the file stays locked meanwhile
 // (LogExchange): nobody else writes without a log then, and the log's index counts who writes with one.
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <memory>
@@ -14,6 +15,7 @@
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/os/fileturn.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 
@@ -71,6 +73,9 @@ void Database::takeLog() {
     const std::unique_ptr<Database, void (*)(Database*)> end(this, [](Database* exchanged) {
       if (!exchanged->keepsLog()) exchanged->putJournal("DELETE");
     });
+    // Who was killed while he wrote without a log has left a journal, perhaps with nothing to bring back: that is nobody's then.
+    // SQLite takes it away when this kind of journal ends, unless somebody is writing it.
+    if (::access((toUtf8(file_) + "-journal").c_str(), F_OK) == 0) putJournal("TRUNCATE");
     putJournal("OFF"), putJournal("WAL");
     readDataVersion();  // begins to use it
     if (!keepsLog()) return;

@@ -1,6 +1,9 @@
 // A program that is no script may have a geodatabase open for as long as it runs. Behind each tool the file rests all the same.
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/sqlite/database.h"
+#include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/killedchild.h"
 #include "tests/support/otherprogram.h"
 
 namespace qiro::test {
@@ -63,6 +66,23 @@ TEST_F(Resting, LeavesAReaderHisRows) {
   }
   EXPECT_EQ(rows, 6);
   EXPECT_EQ(count(points.get()), 8);
+}
+
+// Beside readers it writes without a log. What it leaves then has nothing to bring back, and SQLite lets it lie.
+TEST_F(Resting, TakesAwayTheJournalOfAWriterThatWasKilled) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  KilledChild([&] {
+    auto writer = std::make_unique<store::Database>(fromUtf8(file()), store::Database::Mode::open);
+    writer->run("BEGIN IMMEDIATE; UPDATE points SET name = 'half'");
+    return writer;
+  });
+  ASSERT_TRUE(std::filesystem::exists(file() + "-journal"));
+  openWorkspace();
+  createPoints(L"others", 1);
+  closeWorkspace();
+  EXPECT_FALSE(std::filesystem::exists(file() + "-journal"));
+  EXPECT_EQ(ask("SELECT count(*) FROM points WHERE name = 'half'"), "0");
 }
 
 }  // namespace
