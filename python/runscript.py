@@ -7,8 +7,10 @@ for none.
 
 What the script raises becomes an error message of the tool, with the lines of the script.
 """
+import ctypes
 import importlib.machinery
 import os
+import signal
 import sys
 import traceback
 import types
@@ -16,7 +18,15 @@ import types
 _OWN = (os.path.abspath(__file__), os.path.join(os.path.dirname(os.path.abspath(__file__)), "tovask", ""))
 
 
+def end_with_caller():
+    """Who is killed cancels nothing. The script leaves what it does then, and so ends its workers."""
+    signal_at_callers_end = 1  # PR_SET_PDEATHSIG
+    signal.signal(signal.SIGRTMAX, lambda *_: sys.exit(1))  # nobody else sends that one
+    ctypes.CDLL(None).prctl(signal_at_callers_end, signal.SIGRTMAX)
+
+
 def main(path, function):
+    end_with_caller()
     import tovask
     from tovask import _calls
 

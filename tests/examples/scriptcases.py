@@ -448,14 +448,18 @@ def Outer():
 
 
 def killed_in_a_tool():
-    """And has a worker that waits for more to do."""
     with open("slow.pyt", "w") as file:
         file.write("import time\ntoolbox = {'alias': 'slow'}\ntools = [{'name': 'Sleep', 'parameters': []}]\ndef Sleep():\n    time.sleep(600)\n")
     tovask.AddToolbox("slow.pyt")
+    threading.Timer(1, os.kill, (os.getpid(), signal.SIGKILL)).start()
+    tovask.Sleep_slow()
+
+
+def killed_with_a_worker():
+    """Which waits for more to do."""
     with multiprocessing.get_context("fork").Pool(1, signal.alarm, (30,)) as pool:
         pool.apply(os.closerange, (0, 3))
-        threading.Timer(1, os.kill, (os.getpid(), signal.SIGKILL)).start()
-        tovask.Sleep_slow()
+        killed_in_a_tool()
 
 
 def interrupted_fork():

@@ -61,7 +61,14 @@ TEST_F(ScriptCases, AHostLetsGoOfLayersThatNoResultMeans) {
 }
 
 TEST_F(ScriptCases, AHostEndsWithItsScript) {
-  EXPECT_EQ(run("killed_in_a_tool", SCRIPT_HOST), "ended with 137\n");
+  EXPECT_EQ(run("killed_with_a_worker", SCRIPT_HOST), "ended with 137\n");
+}
+
+// The tool would hold on to what its script has inherited.
+TEST_F(ScriptCases, AToolEndsWithItsScript) {
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_TRUE(run("killed_in_a_tool", "").ends_with("ended with 137\n"));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(60));
 }
 
 constexpr Case kCases[] = {
