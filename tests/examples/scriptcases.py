@@ -394,6 +394,7 @@ def fork_beside_other_databases():
     threads = [threading.Thread(target=work, args=[name]) for name in (":memory:", *["file:own.db?cache=shared"] * 3)]
     for thread in threads:
         thread.start()
+    count_all(CITIES)  # loads once what each child would load
     for _ in range(40):
         if os.fork() == 0:
             signal.alarm(20)
