@@ -103,7 +103,8 @@ const Case kCases[] = {
       "bob counts 407", "rests 407"}},
     {"AScriptStandsAtARow",
      Drive::local,
-     {"ann writes 5", "bob reads 1", "ann leaves", "$ ! test -e $FILE-wal", "bob leaves", "rests 405"}},
+     {"ann writes 5", "bob reads 1", "eve sorts 1", "ann leaves", "$ ! test -e $FILE-wal", "bob leaves",
+      "eve leaves", "rests 405"}},
     {"WhatAWriterWhereTheDiskIsHasLeftGoesOnANetwork",
      Drive::onNetwork,
      {"host stores 5", "host dies", "ann counts 405", "rests 405"}},
@@ -147,6 +148,9 @@ class Program {
     if (verb == "reads" || verb == "counts") {
       EXPECT_EQ(read(verb == "reads" ? number : 1 << 20), number);
     }
+    if (verb == "sorts") {
+      EXPECT_EQ(read(number, L"name A"), number);
+    }
     if (verb == "counts" || verb == "leaves") cursor_.reset(), workspace_.reset();
   }
 
@@ -180,8 +184,8 @@ class Program {
       EXPECT_EQ(SUCCEEDED(row->Store()), isStored) << pendingError();
     }
   }
-  int read(int most) {
-    cursor_.emplace(call(gp_, L"SearchCursor", {cities().c_str()}));
+  int read(int most, const wchar_t* order = L"") {
+    cursor_.emplace(call(gp_, L"SearchCursor", {cities().c_str(), L"", L"", L"", order}));
     int rows = 0;
     while (rows < most && LateBound(call(*cursor_, L"Next"))) ++rows;
     return rows;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 
 namespace qiro::store {
@@ -106,6 +107,8 @@ void GeoPackageStore::enter(OpenReader& reader) {
 void GeoPackageStore::leave(OpenReader& reader) {
   const auto lock = database_.guard();
   std::erase(readers_, &reader);
+  // As one that stands at a row: it may have waited for this one, which had the state in which rows are sorted.
+  if (SlowCaller::isHere() && !isRead()) database_.rest();
 }
 bool GeoPackageStore::isRead() const { return std::ranges::any_of(readers_, &OpenReader::holds); }
 
