@@ -8,6 +8,7 @@
 
 #include <sqlite3.h>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -338,8 +339,11 @@ bool mayHaveLog(sqlite3* database) {
   constexpr std::uintmax_t enough = 1 << 20;
   sqlite3_file* const file = fileOf(database);
   if (!file || !of<DatabaseFile>(file).isLocal) return false;
+  // It lies beside the file. Where the folder takes no new ones, the head would speak of a log that nobody can open.
+  const std::filesystem::path name = of<DatabaseFile>(file).name;
+  if (::faccessat(AT_FDCWD, name.parent_path().c_str(), W_OK, AT_EACCESS) != 0) return false;
   std::error_code unknown;
-  const auto disk = std::filesystem::space(of<DatabaseFile>(file).name, unknown);
+  const auto disk = std::filesystem::space(name, unknown);
   return unknown || disk.available >= enough;
 }
 

@@ -1,4 +1,6 @@
 // A program that is no script may have a geodatabase open for as long as it runs. Behind each tool the file rests all the same.
+#include <unistd.h>
+
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
@@ -68,21 +70,28 @@ TEST_F(Resting, LeavesAReaderHisRows) {
   EXPECT_EQ(count(points.get()), 8);
 }
 
-// Beside readers it writes without a log. What it leaves then has nothing to bring back, and SQLite lets it lie.
-TEST_F(Resting, TakesAwayTheJournalOfAWriterThatWasKilled) {
-  createPoints(L"points", 1);
+// Its file may be written there, and a log cannot lie beside it.
+TEST_F(Resting, CanBeReadInAFolderWithoutNewFilesBehindAWriteThatFailed) {
+  createPoints(L"points", 3);
   closeWorkspace();
-  KilledChild([&] {
-    auto writer = std::make_unique<store::Database>(fromUtf8(file()), store::Database::Mode::open);
-    writer->run("BEGIN IMMEDIATE; UPDATE points SET name = 'half'");
-    return writer;
-  });
-  ASSERT_TRUE(std::filesystem::exists(file() + "-journal"));
+  const std::filesystem::path inside = std::filesystem::path(file()).parent_path();
+  std::filesystem::permissions(file(), std::filesystem::perms(0666));
+  std::filesystem::permissions(folder.path(), std::filesystem::perms(0755));
+  std::filesystem::permissions(inside, std::filesystem::perms(0555));
+  constexpr uid_t anybody = 61201;
+  const uid_t user = ::geteuid();
+  ASSERT_EQ(::seteuid(user == 0 ? anybody : user), 0);  // root may write everywhere
   openWorkspace();
-  createPoints(L"others", 1);
+  ComPtr<ITable> points;
+  ComPtr<IRow> row;
+  EXPECT_OK(features->OpenTable(L"points", points.out()));
+  EXPECT_TRUE(FAILED(points->CreateRow(row.out())) || FAILED(row->Store()));
+  EXPECT_EQ(count(points.get()), 3);
+  EXPECT_EQ(state(), "delete");
+  points.reset(), row.reset();
   closeWorkspace();
-  EXPECT_FALSE(std::filesystem::exists(file() + "-journal"));
-  EXPECT_EQ(ask("SELECT count(*) FROM points WHERE name = 'half'"), "0");
+  EXPECT_EQ(::seteuid(user), 0);
+  std::filesystem::permissions(inside, std::filesystem::perms(0755));
 }
 
 }  // namespace
