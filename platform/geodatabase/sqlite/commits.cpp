@@ -31,12 +31,26 @@ std::int64_t Database::readDataVersion() {
   return version;
 }
 
+namespace {
+// Whoever writes counts it in the head. Where the file is a newer one and the count is not, somebody has put back a backup, and
+// written as often as was written before: SQLite would go on with pages and tables of the old state.
+bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
+  return !before.isOfLog && !now.isOfLog &&
+         std::memcmp(before.bytes.data(), now.bytes.data(), kCountInMark) == 0;
+}
+}  // namespace
+
 // SQLite locks the file to answer that, and a tool asks many times. Who stands in an older state must ask, as he is
 // answered for that one.
 void Database::lookForWrites() {
   const auto mark = markOfLastWrite(handle_);
   if (mark && mark == seen_) return;
   const bool isNewest = sqlite3_txn_state(handle_, "main") == SQLITE_TXN_NONE;
+  if (isNewest && mark && seen_ && isCopiedOver(*seen_, *mark)) {
+    sqlite3_db_release_memory(handle_);
+    sqlite3_exec(handle_, "PRAGMA writable_schema = RESET", nullptr, nullptr, nullptr);
+    ++writesOfOthers_, isChanged_ = true, knownSchema_ = -1;
+  }
   const std::int64_t version = readDataVersion();
   if (std::exchange(knownData_, version) != version) ++writesOfOthers_, isChanged_ = true;
   seen_ = isNewest && markOfLastWrite(handle_) == mark ? mark : std::nullopt;
@@ -65,8 +79,9 @@ void Database::takeLog() {
   needOwnConnection();
   const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
   if (isInUse || keepsLog() || readOnly() || !mayHaveLog(handle_)) return;
+  lookForWrites();
   const LogExchange exchange(handle_, LogExchange::To::log);
-  seen_.reset();  // the look locks the file
+  seen_.reset();  // this look locks the file
   lookForWrites();
   if (!keepsLog()) {
     // Whatever fails: nobody writes with neither a log nor a journal.

@@ -9,6 +9,7 @@
 #include <sqlite3.h>
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -248,6 +249,13 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
   };
 }
 
+std::int64_t timeOf(const char* name) {
+  struct stat status {};
+  return ::stat(name, &status) == 0
+             ? status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec
+             : 0;
+}
+
 // Null for what lies in memory, and where no connection is.
 sqlite3_file* fileOf(sqlite3* database) {
   sqlite3_file* file = nullptr;
@@ -329,9 +337,11 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
     std::memcpy(mark.bytes.data(), &*transactions, sizeof *transactions);
     return mark;
   }
-  constexpr int kPlace = 24;  // in the head: a counter, and sizes
+  constexpr int kPlace = 24;  // in the head: a counter, and the size
+  const std::int64_t time = timeOf(of<DatabaseFile>(file).name);
+  std::memcpy(mark.bytes.data() + kCountInMark, &time, sizeof time);
   const bool isRead =
-      of<DatabaseFile>(file).system.xRead(file, mark.bytes.data(), mark.bytes.size(), kPlace) == SQLITE_OK;
+      of<DatabaseFile>(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace) == SQLITE_OK;
   return isRead ? std::optional(mark) : std::nullopt;
 }
 

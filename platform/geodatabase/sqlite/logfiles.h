@@ -24,6 +24,8 @@ bool hasLogOpen(sqlite3* database);  // also one without such an index
 // The same for any state of the database, at the price of one short read. Nothing where that may be answered from memory,
 // as on drives of other machines.
 std::optional<WriteMark> markOfLastWrite(sqlite3* database);
+// So many bytes at the beginning of one without a log are what writers count. The rest is the time of the file.
+inline constexpr int kCountInMark = 8;
 // A log needs memory that all who use the file share: on drives of other machines there is none. On a full disk nobody could
 // read the file any more, once its head says "log" and there is no room for the index.
 bool mayHaveLog(sqlite3* database);

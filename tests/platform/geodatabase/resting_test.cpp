@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include "platform/geodatabase/keptworkspaces.h"
-#include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/killedchild.h"
@@ -68,6 +67,26 @@ TEST_F(Resting, LeavesAReaderHisRows) {
   }
   EXPECT_EQ(rows, 6);
   EXPECT_EQ(count(points.get()), 8);
+}
+
+// And another program has written to it as often as one had before: SQLite takes that for the state that it knows.
+TEST_F(Resting, ShowsABackupThatWasCopiedOverItAndWrittenAgain) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  openWorkspace();
+  const auto backup = folder.path() / "backup.gpkg";
+  std::filesystem::copy_file(file(), backup);
+  for (const wchar_t* const field : {L"FIRST", L"OTHER"}) {
+    std::filesystem::copy_file(backup, file(), std::filesystem::copy_options::overwrite_existing);
+    askSqlite(file(), "ALTER TABLE points ADD " + toUtf8(field) + " TEXT DEFAULT '" + toUtf8(field) + "'");
+    ComPtr<ITable> points;
+    ComPtr<ICursor> search;
+    ComPtr<IRow> row;
+    ASSERT_OK(features->OpenTable(L"points", points.out()));
+    ASSERT_OK(points->Search(nullptr, VARIANT_FALSE, search.out()));
+    ASSERT_OK(search->NextRow(row.out()));
+    EXPECT_EQ(valueOf(row.get(), field).text(), field);
+  }
 }
 
 // Its file may be written there, and a log cannot lie beside it.
