@@ -72,6 +72,19 @@ void Database::noteExchange(bool isAsBefore) {
   seen_ = markOfLastWrite(handle_);
 }
 
+namespace {
+// The disk may have room that its user may not take. Without the index that all who use a log share, the head must not go on
+// to say "log": nobody could read the file. Who has it for himself needs no such index.
+void endLogWithoutRoom(sqlite3* handle) {
+  sqlite3_busy_timeout(handle, 0);
+  for (const char* const step : {"PRAGMA locking_mode = EXCLUSIVE",
+                                 "PRAGMA journal_mode = OFF",  // ends the one that failed
+                                 "PRAGMA journal_mode = OFF",  // writes the head
+                                 "PRAGMA locking_mode = NORMAL", "PRAGMA data_version"})
+    sqlite3_exec(handle, step, nullptr, nullptr, nullptr);
+}
+}  // namespace
+
 // A log beside a head that says "none" belongs to another state of the file. So the head is on the disk before the log
 // counts: SQLite waits for that.
 void Database::takeLog() {
@@ -92,7 +105,12 @@ void Database::takeLog() {
     // SQLite takes it away when this kind of journal ends, unless somebody is writing it.
     if (::access((toUtf8(file_) + "-journal").c_str(), F_OK) == 0) putJournal("TRUNCATE");
     putJournal("OFF"), putJournal("WAL");
-    readDataVersion();  // begins to use it
+    try {
+      readDataVersion();  // begins to use it
+    } catch (const Failure&) {
+      endLogWithoutRoom(handle_);
+      exchange.clear();
+    }
     if (!keepsLog()) return;
     noteExchange(exchange.isAsBefore());
   }

@@ -370,6 +370,10 @@ LogExchange::~LogExchange() {
   database.exchange = nullptr;
   if (database.level < SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
 }
+void LogExchange::clear() const {
+  const auto& database = of<DatabaseFile>(file_);
+  if (!database.log) removeUselessLog(*file_, database.system, database.name);
+}
 bool LogExchange::isAsBefore() const {
   if (!file_) return false;
   const auto& database = of<DatabaseFile>(file_);

@@ -41,6 +41,8 @@ class LogExchange {
   LogExchange& operator=(const LogExchange&) = delete;
 
   bool isGivenBack() const { return to_ == To::none; }
+  // What a log that could not begin has left beside the file.
+  void clear() const;
   // Whether the exchange is done, and nobody else has written to the log since this stands.
   bool isAsBefore() const;
 

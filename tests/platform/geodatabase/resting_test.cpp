@@ -3,6 +3,7 @@
 
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/os/utf8.h"
+#include "tests/support/fulldisk.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/killedchild.h"
 #include "tests/support/otherprogram.h"
@@ -87,6 +88,22 @@ TEST_F(Resting, ShowsABackupThatWasCopiedOverItAndWrittenAgain) {
     ASSERT_OK(search->NextRow(row.out()));
     EXPECT_EQ(valueOf(row.get(), field).text(), field);
   }
+}
+
+// There is no room for the memory that all who use a log share.
+TEST_F(Resting, CanBeReadOnAFullDiskBehindAWriteThatFailed) {
+  createPoints(L"points", 3);
+  closeWorkspace();
+  openWorkspace();
+  ComPtr<ITable> points;
+  ComPtr<IRow> row;
+  ASSERT_OK(features->OpenTable(L"points", points.out()));
+  const FullDisk full(16'384);
+  EXPECT_TRUE(FAILED(points->CreateRow(row.out())) || FAILED(row->Store()));
+  EXPECT_EQ(count(points.get()), 3);
+  points.reset(), row.reset();
+  closeWorkspace();
+  EXPECT_EQ(state(), "delete");
 }
 
 // Its file may be written there, and a log cannot lie beside it.
