@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
 #include "tests/support/fulldisk.h"
 #include "tests/support/geodatabase.h"
@@ -128,6 +129,23 @@ TEST_F(Resting, CanBeReadInAFolderWithoutNewFilesBehindAWriteThatFailed) {
   closeWorkspace();
   EXPECT_EQ(::seteuid(user), 0);
   std::filesystem::permissions(inside, std::filesystem::perms(0755));
+}
+
+// Beside readers it writes without a log. What it leaves then has nothing to bring back, and SQLite lets it lie.
+TEST_F(Resting, TakesAwayTheJournalOfAWriterThatWasKilled) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  KilledChild([&] {
+    auto writer = std::make_unique<store::Database>(fromUtf8(file()), store::Database::Mode::open);
+    writer->run("BEGIN IMMEDIATE; UPDATE points SET name = 'half'");
+    return writer;
+  });
+  ASSERT_TRUE(std::filesystem::exists(file() + "-journal"));
+  openWorkspace();
+  createPoints(L"others", 1);
+  closeWorkspace();
+  EXPECT_FALSE(std::filesystem::exists(file() + "-journal"));
+  EXPECT_EQ(ask("SELECT count(*) FROM points WHERE name = 'half'"), "0");
 }
 
 }  // namespace
