@@ -92,7 +92,7 @@ void Database::takeLog() {
   needOwnConnection();
   const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
   if (isInUse || keepsLog() || readOnly() || !mayHaveLog(handle_)) return;
-  lookForWrites();
+  if (seen_) lookForWrites();
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // this look locks the file
   lookForWrites();
