@@ -28,21 +28,40 @@ HRESULT projectWith(IGeometry* geometry, ISpatialReference* from, ISpatialRefere
   return projected ? projected->ProjectWith(to, reverse, &transformation, VARIANT_FALSE, 0, 0) : E_FAIL;
 }
 
+ComPtr<IFeatureCursor> shapesOf(IFeatureClass& features, IQueryFilter* filter) {
+  BString shapeField;
+  ComPtr<IFeatureCursor> cursor;
+  check(features.get_ShapeFieldName(shapeField.out()));
+  check(filter->put_SubFields(shapeField));
+  check(features.Search(filter, VARIANT_TRUE, cursor.out()));
+  return cursor;
+}
+
 // Also when a damaged one keeps it from being found out.
 bool mayHaveFeatureIn(IUnknown* dataset, IEnvelope* area) {
   const auto features = query<IFeatureClass>(dataset);
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-  BString shapeField;
-  ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeature> feature;
   if (!features || !filter) return false;
   const KeptError quiet;
-  check(features->get_ShapeFieldName(shapeField.out()));
-  check(filter->put_SubFields(shapeField));
   check(filter->putref_Geometry(query<IGeometry>(area).get()));
   check(filter->put_SpatialRel(qiroSpatialRelIntersects));
-  check(features->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-  return cursor->NextFeature(feature.out()) != S_FALSE;
+  return shapesOf(*features, filter.get())->NextFeature(feature.out()) != S_FALSE;
+}
+
+// Whether one of the first features lies in an area. A search by place gathers all that it finds before it gives one.
+bool beginsIn(IFeatureClass& features, const WKSEnvelope& area) {
+  constexpr int kLooks = 100;
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  if (!filter) return false;
+  const KeptError quiet;
+  const auto cursor = shapesOf(features, filter.get());
+  ComPtr<IFeature> feature;
+  for (int i = 0; i < kLooks && cursor->NextFeature(feature.out()) == S_OK; ++i) {
+    ComPtr<IEnvelope> extent;
+    if (feature->get_Extent(extent.out()) == S_OK && area.Contains(envelopeOf(extent.get()))) return true;
+  }
+  return false;
 }
 
 struct Unit {
@@ -175,7 +194,9 @@ ComPtr<IEnvelope> ExtentOnGround(IUnknown* dataset) {
                              makeEnvelope({from, box.YMin, to, box.YMax}, reference.get()).get());
   };
   double west = box.Width() / 8, east = west;
-  if (!isEmptyBetween(box.XMin + west, box.XMax - east)) return extent;
+  if (beginsIn(*features, {box.XMin + west, box.YMin, box.XMax - east, box.YMax}) ||
+      !isEmptyBetween(box.XMin + west, box.XMax - east))
+    return extent;
   const double least = turn / 360;
   while (west > least && isEmptyBetween(box.XMin + west / 2, box.XMin + west)) west /= 2;
   while (east > least && isEmptyBetween(box.XMax - east, box.XMax - east / 2)) east /= 2;
