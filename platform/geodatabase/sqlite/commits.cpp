@@ -43,6 +43,9 @@ bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
 // SQLite locks the file to answer that, and a tool asks many times. Who stands in an older state must ask, as he is
 // answered for that one.
 void Database::lookForWrites() {
+  // Who reads without a log keeps writers out, and is answered from memory.
+  if (sqlite3_txn_state(handle_, "main") == SQLITE_TXN_READ && !keepsLog() && readDataVersion() == knownData_)
+    return;
   const auto mark = markOfLastWrite(handle_);
   if (mark && mark == seen_) return;
   const bool isNewest = sqlite3_txn_state(handle_, "main") == SQLITE_TXN_NONE;
