@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/heldplace.h"
 #include "platform/geodatabase/metadata.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
@@ -290,6 +291,9 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     if (!store.hasDrafts()) Replacement::endAbandoned(workspace, Tidying::ofAll);
     std::wstring kept;
     store.save(path);
+    // In a geodatabase who has the place needs the file to end: nobody waits for him within a transaction.
+    const bool mayWait = run && !turn && !store.hasDrafts();
+    const auto held = mayWait ? holdPlace(Place::of(workspace).called(full.c_str())) : nullptr;
     // Others find the old one or the new one, and a run that dies has not made it yet, or is known to have.
     inTransaction(workspace, [&] {
       const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";
