@@ -102,7 +102,7 @@ bool exchangeNames(const Place& one, const Place& other) {
     const FileSystemPath name(one.name());
     const String ending = name.GetExtension(true);
     Place between = one;
-    for (int i = 1; !between.isFree(); ++i)
+    for (int i = 1; !between.takeIfFree(); ++i)  // which other runs may have chosen for what they make next
       between = one.called(String::formatted(L"%s_%d%s", name.GetBaseName(), i, ending));
     const auto first = query<IDataset>(one.open());
     if (!first) throw E_NOINTERFACE;
