@@ -378,10 +378,8 @@ ComPtr<IWorkspace> Place::opened(Hindrance& hindrance) const {
   const auto factory =
       way_ && way_->factory != CLSID_NULL ? create<IWorkspaceFactory>(way_->factory) : nullptr;
   if (!factory) return nullptr;
-  VARIANT_BOOL isThere = VARIANT_FALSE;
   const HRESULT hr = factory->OpenFromFile(way_->workspace, 0, workspace.out());
-  if (FAILED(hr) && SUCCEEDED(factory->IsWorkspace(way_->workspace, &isThere)) && isThere)
-    hindrance.hinder(hr);
+  if (FAILED(hr) && FileExists(way_->workspace.view())) hindrance.hinder(hr);
   return workspace;
 }
 
@@ -421,8 +419,8 @@ ComPtr<IName> Place::look(Hindrance& hindrance) const {
   if (way.name.IsEmpty()) {
     VARIANT_BOOL is = VARIANT_FALSE;
     const auto factory = way.connection ? nullptr : create<IWorkspaceFactory>(way.factory);
-    if (factory && (FAILED(factory->IsWorkspace(way.workspace, &is)) || !is)) return nullptr;
-    return workspaceName();
+    if (!factory || (SUCCEEDED(factory->IsWorkspace(way.workspace, &is)) && is)) return workspaceName();
+    return opened(hindrance), nullptr;  // which says why it is none
   }
   const auto workspace = opened(hindrance);
   if (auto name = nameOf(workspace.get(), way.container, way.name, hindrance)) return name;

@@ -118,7 +118,8 @@ TEST_F(Places, OfWhichNobodyCanSayAnythingAreNotFree) {
                 {L"spoilt.gpkg/lots", L"is no geodatabase"},
                 {L"round/lots.shp", L"cannot be looked up"},
                 {L"none.gpkg/lots", nullptr},
-                {L"none/lots.shp", nullptr}};
+                {L"nowhere/lots.shp", nullptr},
+                {L"none/lots.shp", L"is no folder"}};
   for (const auto& [place, words] : kCases) {
     bool isFree = false;
     const HRESULT hr = answer([&] { isFree = at(place).isFree(); });
