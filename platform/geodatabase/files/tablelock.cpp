@@ -18,24 +18,29 @@ namespace {
 // Two bytes far behind any content stand for the two things that can be locked.
 constexpr off_t kOpen = 0x7FFFFFFF00000000;
 constexpr off_t kWriting = kOpen + 1;
-constexpr auto kPatience = std::chrono::seconds(60);
+constexpr auto kPatienceToWrite = std::chrono::seconds(60), kPatienceToOpen = std::chrono::seconds(10);
 
-// A file system without locks lets everybody pass, as it did before.
-bool setLock(int file, int command, off_t place, short kind) {
+// At once or not at all: where a machine has died with a lock, some servers keep it. A file system without locks lets
+// everybody pass, as it did before.
+bool setLock(int file, off_t place, short kind) {
   struct flock lock = {};
   lock.l_type = kind;
   lock.l_whence = SEEK_SET;
   lock.l_start = place;
   lock.l_len = 1;
   int result = 0;
-  while ((result = ::fcntl(file, command, &lock)) != 0 && errno == EINTR) {
+  while ((result = ::fcntl(file, F_OFD_SETLK, &lock)) != 0 && errno == EINTR) {
   }
   return result == 0 || (errno != EAGAIN && errno != EACCES);
 }
 
 }  // namespace
 
-TableLock::TableLock(const std::wstring& path) : path_(path) { share(); }
+// The file is closed also when waiting for it fails.
+TableLock::TableLock(const std::wstring& path) : TableLock() {
+  path_ = path;
+  share();
+}
 TableLock::~TableLock() { close(); }
 
 void TableLock::open() {
@@ -55,7 +60,7 @@ void TableLock::close() {
 void TableLock::share() {
   for (;;) {
     if (file_ < 0) open();
-    setLock(file_, F_OFD_SETLKW, kOpen, staysAlone_ ? F_WRLCK : F_RDLCK);
+    await(kOpen, staysAlone_ ? F_WRLCK : F_RDLCK, kPatienceToOpen);
     // Deleted, or moved aside while this waited: then another file has the name now.
     struct stat own = {}, there = {};
     if (::fstat(file_, &own) != 0) return;
@@ -66,7 +71,7 @@ void TableLock::share() {
   }
 }
 
-bool TableLock::takeAlone() { return file_ >= 0 && setLock(file_, F_OFD_SETLK, kOpen, F_WRLCK); }
+bool TableLock::takeAlone() { return file_ >= 0 && setLock(file_, kOpen, F_WRLCK); }
 
 bool TableLock::keepAlone() { return staysAlone_ = takeAlone(); }
 void TableLock::release() {
@@ -74,11 +79,11 @@ void TableLock::release() {
   share();
 }
 
-void TableLock::startWriting() {
-  const auto end = std::chrono::steady_clock::now() + kPatience;
-  while (!setLock(file_, F_OFD_SETLK, kWriting, F_WRLCK)) {
+void TableLock::await(std::int64_t place, short kind, std::chrono::seconds patience) {
+  const auto end = std::chrono::steady_clock::now() + patience;
+  while (!setLock(file_, place, kind)) {
     if (std::chrono::steady_clock::now() > end) {
-      const std::wstring other = lockHolder(path_, kWriting);
+      const std::wstring other = lockHolder(path_, place);
       throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' is being changed by another program" +
                                         (other.empty() ? other : L": " + other) + L"."};
     }
@@ -86,6 +91,7 @@ void TableLock::startWriting() {
   }
 }
 
-void TableLock::endWriting() { setLock(file_, F_OFD_SETLK, kWriting, F_UNLCK); }
+void TableLock::startWriting() { await(kWriting, F_WRLCK, kPatienceToWrite); }
+void TableLock::endWriting() { setLock(file_, kWriting, F_UNLCK); }
 
 }  // namespace qiro::store

@@ -2,13 +2,15 @@
 // time changes it, and whoever puts new files in place of the old ones must be alone with it.
 #pragma once
 
+#include <chrono>
+#include <cstdint>
 #include <string>
 
 namespace qiro::store {
 
 class TableLock {
  public:
-  // Waits while another program replaces the file.
+  // Waits while another program replaces the file, and throws when that takes too long, as `share` does.
   explicit TableLock(const std::wstring& path);
   ~TableLock();
   TableLock(const TableLock&) = delete;
@@ -27,8 +29,10 @@ class TableLock {
   void endWriting();
 
  private:
+  TableLock() = default;
   void open();
   void close();
+  void await(std::int64_t place, short kind, std::chrono::seconds patience);
 
   std::wstring path_;
   int file_ = -1;
