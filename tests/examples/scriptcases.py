@@ -846,7 +846,7 @@ def kinds_of_files():
 def many_selections():
     """Each makes a layer; the first result means its own to the end."""
     tovask.CopyFeatures_sample(CITIES, "towns.shp", "population > 5000000")
-    tovask.CopyFeatures_sample(COUNTRIES, "lands.shp")
+    tovask.CopyFeatures_sample(COUNTRIES, "lands.shp", "name in ('Egypt', 'Dem. Rep. Congo', 'Ghana')")
     first = tovask.SelectByLocation_sample("lands.shp", "CONTAINS", "towns.shp")
     before = count_all(first)
     for _ in range(120):
