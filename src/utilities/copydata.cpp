@@ -419,13 +419,10 @@ void takeFoldersAsWorkspaces(Request& request) {
   }
 }
 
-// Nobody would find a plain file in a geodatabase.
 void requireFolder(const Request& request) {
   const auto target = query<IWorkspace>(openName(request.target.get()));
   if (typeOf(target.get(), qiroLocalDatabaseWorkspace) != qiroFileSystemWorkspace)
-    throw Failure{E_INVALIDARG,
-                  L"'" + request.sourcePath.str() +
-                      L"' is a file of a kind that geodatabases do not keep: copy it into a folder."};
+    throw needsFolder(request.sourcePath);
 }
 
 // A text in a folder that is to be one there, too.
@@ -445,7 +442,11 @@ HRESULT copyFiles(const Request& request) {
 
 HRESULT copyData(Request request) {
   if (query<ILocatorName>(request.source)) return copyLocator(request);
-  if (staysAFile(request)) return copyFiles(request);
+  if (staysAFile(request)) {
+    if (query<IDatasetName>(request.source) && FileExists(request.targetPath.view()))
+      throw Failure{HRESULT_FROM_WIN32(80), L"'" + request.targetPath.str() + L"' exists already."};
+    return copyFiles(request);
+  }
   takeFoldersAsWorkspaces(request);
   const auto sourceWorkspace = query<IWorkspaceName>(request.source);
   const auto targetWorkspace = query<IWorkspaceName>(request.target);

@@ -33,6 +33,14 @@ HRESULT refuseOtherKind(const String& from, const String& to) {
                                  L"': the copy is of the same kind and ends alike.");
 }
 
+// Readers take what separates the values of such a text from its ending.
+bool hasTabs(const FileSystemPath& text) { return formatOf(text.view()).ending == L".tab"; }
+
+bool liesInGeodatabase(const String& path) {
+  const GPCatalogPath place(path);
+  return !place.GetDatabase().IsEmpty() && !place.GetInnerPath().IsEmpty();
+}
+
 ComPtr<IName> nameOfFile(const String& path) {
   const auto name = create<IFileName>(CLSID_FileName);
   if (name) name->put_Path(path);
@@ -141,8 +149,9 @@ HRESULT FolderPaste(IName* sourceName, String sourcePath, IGPDataType* dataType,
   if (!sourceName) return E_POINTER;
   ComPtr<IName> source(sourceName);
   const FileSystemPath from(sourcePath), to(destinationPath);
-  if (isReadOnlyTable(from) && isReadOnlyTable(to)) {
-    if (isWorkbook(from) != isWorkbook(to)) return refuseOtherKind(sourcePath, destinationPath);
+  if (isReadOnlyTable(from) && isReadOnlyTable(to) && !liesInGeodatabase(destinationPath)) {
+    if (isWorkbook(from) != isWorkbook(to) || hasTabs(from) != hasTabs(to))
+      return refuseOtherKind(sourcePath, destinationPath);
     ComPtr<IUnknown> table;
     // Maps of other programs end so too. Their rows lie in other files, and opening them says so.
     if (formatOf(from.view()).ending == L".tab") RETURN_IF_FAILED(source->Open(table.out()));
@@ -177,6 +186,10 @@ int FolderPasteFileNames(IName* name, String destinationPath, bool* handled) {
   BString text;
   file->get_Path(text.out());
   const String path(text.c_str()), metadata = path + L".xml";
+  if (liesInGeodatabase(destinationPath)) {
+    const Failure refusal = needsFolder(path);
+    return reportError(refusal.code, refusal.words), 0;
+  }
   bool copied = copyAnything(path, destinationPath);
   if (copied && FileExists(metadata.view())) copied = copyAnything(metadata, destinationPath + L".xml");
   copied = copied && copyFilesBeside(path, destinationPath);
@@ -259,7 +272,11 @@ void GetDestinationWorkspace(IDatasetName* dataset, String folder, IWorkspace** 
   const bool canBeMade =
       database.IsEmpty() || isGeodatabaseFolder(database.view()) || isDatabaseFile(database.view());
   if (!canBeMade || FileExists(folder.view())) return;  // why it cannot be opened stays pending
-  if (FAILED(factory->Create(place.GetPath(), place.GetFile(), nullptr, 0, made.out())) || !made) return;
+  const String parent = place.GetPath();
+  if (FAILED(factory->Create(parent.IsEmpty() ? String(L".") : parent, place.GetFile(), nullptr, 0,
+                             made.out())) ||
+      !made)
+    return;
   if (SUCCEEDED(query<IName>(made)->Open(opened.out()))) query<IWorkspace>(opened).copyTo(workspace);
 }
 

@@ -315,13 +315,16 @@ TEST_F(CopyData, TextTablesBecomeWhatIsAskedFor) {
   const auto text = nameAt(folder.file(L"cities.csv")), backup = nameAt(folder.file(L"backup"));
   EXPECT_OK(copy(text, L"cities.csv", L"backup/cities.csv", backup));
   EXPECT_OK(copy(text, L"cities.csv", L"backup/towns", backup));
-  EXPECT_TRUE(FAILED(copy(text, L"cities.csv", L"backup/cities.xlsx", backup)));
+  std::ofstream(folder.path() / "backup/older.csv") << "somebody's";
+  for (const wchar_t* const refused : {L"backup/cities.xlsx", L"backup/cities.tab", L"backup/older.csv"})
+    EXPECT_TRUE(FAILED(copy(text, L"cities.csv", refused, backup))) << narrow(refused);
+  EXPECT_EQ(std::filesystem::file_size(folder.path() / "backup/older.csv"), 10);
   EXPECT_OK(copy(text, L"cities.csv", L"out.gpkg/cities", newPackage()));
   std::set<std::string> made;
   for (const auto& entry : std::filesystem::directory_iterator(folder.path() / "backup"))
     made.insert(entry.path().filename().string());
   EXPECT_TRUE(made.contains("cities.csv") && made.contains("towns.dbf") && !made.contains("cities.dbf") &&
-              !made.contains("cities.xlsx"));
+              !made.contains("cities.xlsx") && !made.contains("cities.tab"));
   EXPECT_EQ(tablesIn("out.gpkg"), "cities");
 }
 

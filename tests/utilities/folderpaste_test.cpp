@@ -140,6 +140,7 @@ TEST_F(FolderPaste, BringsFilesIntoGeodatabasesAndReplacesNone) {
   std::filesystem::create_directory(folder.path() / "files");
   run("ogr2ogr '" + (folder.path() / "files/roads.shp").string() + "' '" +
       sampleData("africa.gpkg").string() + "' countries");
+  write("files/towns.csv", "name,size\nRiga,600\n"), write("files/plan.pdf");
   run("gdal_create -outsize 2 2 -burn 5 -a_srs EPSG:4326 -a_ullr 0 2 2 0 " +
       (folder.path() / "files/relief.tif").string());
   run("gdal_create -outsize 2 2 -burn 7 -a_srs EPSG:4326 -a_ullr 0 2 2 0 " +
@@ -149,6 +150,8 @@ TEST_F(FolderPaste, BringsFilesIntoGeodatabasesAndReplacesNone) {
   } cases[] = {
       {L"files/roads.shp", L"city.gdb/roads", L"city.gdb/roads"},
       {L"files/relief.tif", L"city.gdb/relief", L"city.gdb/relief"},
+      {L"files/towns.csv", L"city.gdb/towns.csv", L"city.gdb/towns"},
+      {L"files/plan.pdf", L"city.gdb/plan.pdf", nullptr},
       {L"files/roads.shp", L"new.gdb/roads", L"new.gdb/roads"},
       {L"files/relief.tif", L"other.gdb/relief", L"other.gdb/relief"},
       {L"files/roads.shp", L"city.gdb/inner/roads", nullptr},
@@ -168,7 +171,9 @@ TEST_F(FolderPaste, BringsFilesIntoGeodatabasesAndReplacesNone) {
       EXPECT_NE(pendingError(), "");
   }
   const auto isLoose = [](const auto& entry) {
-    return entry.path().extension() == ".shp" || entry.path().filename().string().starts_with("relief.");
+    const std::string ending = entry.path().extension();
+    return ending == ".shp" || ending == ".csv" || ending == ".pdf" ||
+           entry.path().filename().string().starts_with("relief.");
   };
   for (const char* const geodatabase : {"city.gdb", "new.gdb", "other.gdb"}) {
     for (const auto& entry : std::filesystem::directory_iterator(folder.path() / geodatabase))
