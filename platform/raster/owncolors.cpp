@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 
 #include "platform/raster/distribution.h"
 #include "platform/raster/rasterobject.h"
@@ -63,8 +64,8 @@ using ColorBands = std::array<ColorBand, 3>;  // red, green, blue
 
 class ColorsOfPhoto final : public Colors {
  public:
-  ColorsOfPhoto(std::shared_ptr<CellSource> cells, const ColorBands& bands)
-      : Colors(std::move(cells)), bands_(bands) {}
+  ColorsOfPhoto(std::shared_ptr<CellSource> cells, const ColorBands& bands, std::optional<ColorBand> opacity)
+      : Colors(std::move(cells)), bands_(bands), opacity_(opacity) {}
   void read(std::int32_t band, const Window& window, void* out) override {
     auto* const shades = static_cast<std::uint8_t*>(out);
     if (band == 3) return readOpacity(window, shades);
@@ -82,9 +83,13 @@ class ColorsOfPhoto final : public Colors {
       for (std::size_t i = 0; i < values.size(); ++i)
         if (!isMissing(values[i])) shades[i] = 255;
     }
+    if (!opacity_) return;
+    const std::vector<double> own = numbers(opacity_->band, window);
+    for (std::size_t i = 0; i < own.size(); ++i) shades[i] = std::min(shades[i], opacity_->shade(own[i]));
   }
 
   ColorBands bands_;
+  std::optional<ColorBand> opacity_;  // where the file says itself how much its cells hide
 };
 
 // As the file says it; else the first three of several bands.
@@ -117,7 +122,10 @@ ComPtr<IRaster> pictureInOwnColors(IRaster* raster) {
     if (values.count > 0 && values.minimum < values.maximum)
       color.darkest = values.minimum, color.brightest = values.maximum;
   }
-  return pictureOf(std::make_shared<ColorsOfPhoto>(cells, colors));
+  std::optional<ColorBand> opacity;
+  if (own->extras().hasAlpha)
+    opacity = {cells->layout().bands - 1, 0, isInteger(type) ? rangeOf(type)->largest : 1};
+  return pictureOf(std::make_shared<ColorsOfPhoto>(cells, colors, opacity));
 }
 
 }  // namespace qiro

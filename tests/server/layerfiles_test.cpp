@@ -177,6 +177,9 @@ TEST_F(LayerFiles, ShowRastersInTheirColours) {
   const std::string grid = " -outsize 2 2 -a_srs EPSG:4326 -a_ullr 0 2 2 0 ";
   answerOf("gdal_create -ot Byte -bands 3 -burn 200 -burn 100 -burn 50 -co PHOTOMETRIC=RGB" + grid +
            file(L"photo.tif"));
+  answerOf(
+      "gdal_create -ot Byte -bands 4 -burn 200 -burn 100 -burn 50 -burn 60 -co PHOTOMETRIC=RGB -co ALPHA=YES" +
+      grid + file(L"glass.tif"));
   answerOf("gdal_create -ot Byte -burn 1" + grid + file(L"plain.tif"));
   answerOf("gdal_translate -q -of VRT " + file(L"plain.tif") + " " + file(L"table.vrt") +
            " && sed -i 's|<ColorInterp>Gray</ColorInterp>|<ColorInterp>Palette</ColorInterp><ColorTable>"
@@ -186,6 +189,7 @@ TEST_F(LayerFiles, ShowRastersInTheirColours) {
   const std::tuple<const wchar_t*, std::int16_t, std::string, std::string> cases[] = {
       {L"photo.tif", 0, "200 100 50 255 ", "ffffffff"},
       {L"photo.tif", 50, "200 100 50 255 ", "80ffffff"},
+      {L"glass.tif", 0, "200 100 50 60 ", "ffffffff"},
       {L"table.tif", 0, "10 20 30 255 ", "ffffffff"},
   };
   for (const auto& [raster, transparency, colors, overlay] : cases) {
