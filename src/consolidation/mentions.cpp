@@ -100,6 +100,8 @@ bool isOfThisMachine(PackageRun& run, const String& path) {
   return isThere ? !staysWithServer(run, path) : isOfThisMachine(run, FileSystemPath(place).GetPath());
 }
 
+String pathOfThisMachineIn(PackageRun& run, const std::wstring& text) { return pathIn(run, text).name; }
+
 Mention mentionIn(PackageRun& run, const std::wstring& text) {
   Found found = sourceIn(run, text);
   if (found.place == kNone) found = pathIn(run, text);

@@ -10,6 +10,9 @@ namespace qiro::consolidation {
 // Whether a path leads to something that is here, or could be made here, and not on every machine.
 bool isOfThisMachine(PackageRun& run, const String& path);
 
+// The first such path in a text; empty for none.
+String pathOfThisMachineIn(PackageRun& run, const std::wstring& text);
+
 struct Mention {
   String name;            // empty for none
   std::int32_t line = 0;  // where it stands in the text

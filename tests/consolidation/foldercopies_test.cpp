@@ -245,7 +245,9 @@ TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
       arrayOf<IGPParameter>(
           {parameterOf(L"data", L"DEFeatureClass",
                        valueOf(L"DEFeatureClass", (town / "maps/countries.shp").wstring().c_str())),
-           parameterOf(L"text", L"GPString", valueOf(L"GPString", (town / "readme.txt").wstring().c_str()))})
+           parameterOf(L"text", L"GPString", valueOf(L"GPString", (town / "readme.txt").wstring().c_str())),
+           parameterOf(L"switch", L"GPString",
+                       valueOf(L"GPString", (L"--plan=" + (town / "plan.txt").wstring()).c_str()))})
           .get()));
   ASSERT_OK(reading->Store());
   ASSERT_OK(dataTypeByName(L"DEFeatureClass")
@@ -277,6 +279,7 @@ TEST_F(FolderPackages, NameWhatTheirToolsUseFromElsewhere) {
   EXPECT_NE(told.find("'near.py' names '" + (town / "count.py").string()), std::string::npos) << told;
   EXPECT_EQ(told.find("springs"), std::string::npos) << told;
   EXPECT_NE(told.find("'Town.tbx' names '" + (town / "readme.txt").string()), std::string::npos) << told;
+  EXPECT_NE(told.find("'Town.tbx' names '" + (town / "plan.txt").string()), std::string::npos) << told;
   EXPECT_EQ(told.find("countries"), std::string::npos) << told;
   const auto packed = create<IGlobeDocument>(CLSID_GlobeDocument);
   ComPtr<ILayer> shown;

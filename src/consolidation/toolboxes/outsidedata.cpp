@@ -18,6 +18,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "src/consolidation/foldercopies.h"
+#include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/warnings.h"
@@ -30,7 +31,7 @@ namespace {
 // Goes through all that names data, and changes nothing.
 class OutsideData {
  public:
-  explicit OutsideData(const PackageRun& run) : run_(run) {}
+  explicit OutsideData(PackageRun& run) : run_(run) {}
   const std::set<std::wstring>& paths() const { return paths_; }
 
   void addToolbox(const String& path) {
@@ -68,11 +69,13 @@ class OutsideData {
     if (!isWrittenIn(canonicalPath(file.view()), canonicalPath(run_.sourceFolder.view())))
       paths_.insert(path.str());
   }
-  // Values that name data are kept as seen from their toolbox. Texts lead to where they led here.
+  // Values that name data are kept as seen from their toolbox. Texts lead to where they led here, also where they only
+  // have a path in them: "--in=/data/roads.shp".
   void addText(const String& text) {
-    add(text);
-    if (!FileSystemPath(text).IsRelative() && !placeThatCame(run_, fileOf(text)).IsEmpty())
-      inside_.insert(text.str());
+    const String path = FileSystemPath(text).IsRelative() ? pathOfThisMachineIn(run_, text.str()) : text;
+    add(path);
+    if (!path.IsEmpty() && !placeInCopy(fileOf(path), run_.sourceFolder, run_.targetFolder).IsEmpty())
+      inside_.insert(path.str());
   }
   void addValue(const ComPtr<IGPValue>& value) {
     const auto copy = value ? cloneOf(value) : nullptr;
@@ -107,7 +110,7 @@ class OutsideData {
     for (const ComPtr<ILayer>& member : elementsOf(members)) addLayer(member.get());
   }
 
-  const PackageRun& run_;
+  PackageRun& run_;
   std::set<std::wstring> paths_, inside_;
 };
 
