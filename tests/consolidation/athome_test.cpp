@@ -107,6 +107,29 @@ TEST_F(AtHome, ScriptsFindWhatTheirFoldersHold) {
   for (const Case& each : kFolders) EXPECT_EQ(runTool(moved(each.name), each.name), each.answer) << each.name;
 }
 
+// So its script is there already when it is packed.
+TEST_F(AtHome, ToolsMayHaveTheirOwnFolderAsAValue) {
+  write("notes.txt", "two words"),
+      write("Read.py", std::string(kBefore) +
+                           "told = open(os.path.join(tovask.GetParameterAsText(1), 'notes.txt')).read()" +
+                           kBehind);
+  ComPtr<IGPTool> tool;
+  const auto toolbox = newToolbox(home, "Read");
+  addTool(*toolbox, "Read", home / "Read.py");
+  ASSERT_OK(toolbox->OpenTool(L"Read", tool.out()));
+  ComPtr<IArray> parameters;
+  ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
+  const auto place = parameterOf(L"place", L"DEFolder", valueOf(L"DEFolder", home.wstring().c_str()),
+                                 qiroGPParameterTypeOptional);
+  ASSERT_OK(parameters->Remove(1));
+  ASSERT_OK(parameters->Insert(1, place.get()));
+  ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(parameters.get()));
+  ASSERT_OK(tool->Store());
+  EXPECT_EQ(runTool(home / "Read.tbx", "Read"), "two words");
+  pack(toolbox, folder.path() / "Read"), moveAway("Read"), fs::remove_all(home);
+  EXPECT_EQ(runTool(moved("Read"), "Read"), "two words");
+}
+
 // Tables of other programs may have names that packages correct, and then these may be those of others.
 TEST_F(AtHome, ScriptsFindTablesWhoseNamesAreCorrected) {
   constexpr Case cases[] = {

@@ -1,5 +1,6 @@
 #include "src/consolidation/scripts/scriptcopies.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <vector>
 
@@ -26,6 +27,14 @@
 namespace qiro::consolidation {
 namespace {
 
+// As a tool may have its own folder among its values.
+bool cameWithItsFolder(const PackageRun& run, const String& path, const String& copy) {
+  return std::ranges::any_of(run.tools.data, [&](const auto& packed) {
+    const String place = placeInCopy(path, packed.first, packed.second);
+    return !place.IsEmpty() && canonicalPath(place.view()) == canonicalPath(copy.view());
+  });
+}
+
 // Whether nobody has taken the script there yet.
 bool isNew(PackageRun& run, const String& path, const String& copy) {
   const std::wstring source = canonicalPath(path.view());
@@ -35,7 +44,8 @@ bool isNew(PackageRun& run, const String& path, const String& copy) {
     throw Failure{E_FAIL, L"'" + path.str() + L"' and '" + known +
                               L"' would have the same place in the package. Give one another name."};
   // In these letters: to look for others would read the folder again for each script.
-  if (std::error_code ignored; std::filesystem::exists(toUtf8(copy.view()), ignored)) {
+  if (std::error_code ignored; std::filesystem::exists(toUtf8(copy.view()), ignored) &&
+                               !(cameWithItsFolder(run, path, copy) && DeleteFileW(copy.view()))) {
     run.tools.scripts.erase(copy.str());
     throw Failure{HRESULT_FROM_WIN32(80), L"'" + copy.str() + L"' exists already."};
   }
