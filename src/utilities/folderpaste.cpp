@@ -218,7 +218,8 @@ int FolderPasteDatasetNames(IName* name, String destinationPath, bool* handled) 
   ComPtr<IWorkspace> workspace;
   int flag = 0;
   datasetName->get_Category(category.out());
-  GetDestinationWorkspace(datasetName.get(), destination.GetPath(), workspace.out(), flag);
+  const String folder = destination.GetPath().IsEmpty() ? String(L".") : String(destination.GetPath());
+  GetDestinationWorkspace(datasetName.get(), folder, workspace.out(), flag);
   if (!workspace) return 0;
   if (category.CompareNoCase(L"Raster Product") == 0 &&
       destination.GetExtension().CompareNoCase(L".ntf") == 0)
@@ -238,8 +239,7 @@ int FolderPasteDatasetNames(IName* name, String destinationPath, bool* handled) 
   const String made = catalogPathOf(copy.get());
   tellOfCopy(name, made);
   // A geodatabase that had to be made has an ending of its own.
-  if (canonicalPath(Place::of(copy.get()).workspacePath().view()) !=
-      canonicalPath(destination.GetPath().view())) {
+  if (canonicalPath(Place::of(copy.get()).workspacePath().view()) != canonicalPath(folder.view())) {
     const Losses list(destination.GetFile().str());
     Losses::tell(L"the copy lies in '" + made.str() + L"'");
   }

@@ -170,6 +170,14 @@ TEST_F(FolderPaste, BringsFilesIntoGeodatabasesAndReplacesNone) {
     else
       EXPECT_NE(pendingError(), "");
   }
+  const auto here = std::filesystem::current_path();
+  std::filesystem::current_path(folder.path());
+  EXPECT_OK(GeoprocessingUtil::FolderPaste(nameAt(L"files/roads.shp").get(), L"files/roads.shp", nullptr,
+                                           L"mine.shp"));
+  EXPECT_OK(GeoprocessingUtil::FolderPaste(nameAt(L"files/roads.shp").get(), L"files/roads.shp", nullptr,
+                                           L"mine.gdb/roads"));
+  std::filesystem::current_path(here);
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "mine.shp"));
   const auto isLoose = [](const auto& entry) {
     const std::string ending = entry.path().extension();
     return ending == ".shp" || ending == ".csv" || ending == ".pdf" ||
