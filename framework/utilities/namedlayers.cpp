@@ -15,6 +15,7 @@
 #include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -172,7 +173,11 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
 // "Town\Dots" for the dots in that group. A text that a script was given means nothing to anybody else.
 ComPtr<IGPValue> valueOfNamed(IUnknown* layerOrTable, const String& words) {
   auto value = valueOfLayer(layerOrTable);
-  if (!GivenLayers::find(words)) keepWords(value.get(), words);
+  if (GivenLayers::find(words)) return value;
+  keepWords(value.get(), words);
+  // A stored value has its text alone, and other groups may have a layer of that name.
+  const auto layer = query<IGPLayer>(value);
+  if (layer && words.EndsWithNoCase((L"\\" + textOf(value.get())).view())) layer->put_NameString(words);
   return value;
 }
 

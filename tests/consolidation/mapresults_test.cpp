@@ -13,6 +13,7 @@
 #include "qiro/server/storedresults.h"
 #include "src/consolidation/maps/toolboxstate.h"
 #include "tests/consolidation/packing.h"
+#include "tests/support/storedform.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
@@ -323,6 +324,21 @@ TEST_F(MapResults, HaveGroupsOfLayersWhole) {
     members +=
         narrow(nameOfLayer(member.get()).view()) + " " + narrow(definitionOf(member.get()).view()) + ";";
   EXPECT_EQ(members, "Dots NUM > 2;Joined ;");
+}
+
+// Outside of their group there may be one of that name, with the same data and other rows selected.
+TEST_F(MapResults, StoredValuesMeanTheLayerInItsGroup) {
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  ASSERT_OK(query<ILayer>(group)->put_Name(L"In"));
+  ASSERT_OK(group->Add(layer(L"Dots", L"points").get()));
+  open(mapOf({selected(layer(L"Dots", L"points"), L"NUM < 2"), query<ILayer>(group)}, {}));
+  const auto process = copying(L"In\\Dots");
+  const std::string made = runAgain(process);
+  ComPtr<IGPValue> value;
+  ASSERT_OK(process->GetValue(L"in_features", value.out()));
+  value = query<IGPValue>(fromStoredForm(storedForm(value.get())));
+  ASSERT_OK(process->PutValue(L"in_features", value.get()));
+  EXPECT_EQ(runAgain(process), made);
 }
 
 // Layers stand in their package as they stand in the map.
