@@ -12,13 +12,14 @@ const std::filesystem::path& SettledFiles::folderOf(const std::string& name) con
   return found == undecided_.end() ? folder_ : found->second;
 }
 
-std::vector<std::wstring> SettledFiles::among(std::vector<std::wstring> names) const {
+FileNames SettledFiles::among(FileNames names) const {
   if (undecided_.empty()) return names;
-  std::erase_if(names, [&](const std::wstring& name) { return isAside(toUtf8(name)); });
+  std::vector<std::wstring> settled = *names;
+  std::erase_if(settled, [&](const std::wstring& name) { return isAside(toUtf8(name)); });
   for (const auto& [name, folder] : undecided_)
-    if (unfinished::isThere(folder / name)) names.push_back(fromUtf8(name));
-  std::ranges::sort(names);
-  return names;
+    if (unfinished::isThere(folder / name)) settled.push_back(fromUtf8(name));
+  std::ranges::sort(settled);
+  return std::make_shared<const std::vector<std::wstring>>(std::move(settled));
 }
 
 }  // namespace qiro

@@ -7,9 +7,9 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 #include "platform/os/asidefiles.h"
+#include "platform/os/foldernames.h"
 
 namespace qiro {
 
@@ -22,7 +22,7 @@ class SettledFiles {
   // That of all old files where there was none of the name.
   const std::filesystem::path& folderOf(const std::string& name) const;
   // The same for a list of what lies in the folder, sorted.
-  std::vector<std::wstring> among(std::vector<std::wstring> names) const;
+  FileNames among(FileNames names) const;
 
  private:
   std::filesystem::path folder_;

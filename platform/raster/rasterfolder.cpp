@@ -49,12 +49,14 @@ class RasterFolder final : public RasterStore {
   explicit RasterFolder(std::wstring folder) : folder_(std::move(folder)) {}
 
   std::vector<std::wstring> names() override {
-    std::vector<std::wstring> files, found;
+    const auto all = std::make_shared<std::vector<std::wstring>>();
+    std::vector<std::wstring> found;
     std::error_code ignored;
     for (const auto& entry : fs::directory_iterator(toSystemPath(folder_), ignored))
-      if (entry.is_regular_file(ignored)) files.push_back(fromUtf8(entry.path().filename().string()));
+      if (entry.is_regular_file(ignored)) all->push_back(fromUtf8(entry.path().filename().string()));
     const SettledFiles settled(toSystemPath(folder_));
-    for (const std::wstring& name : settled.among(std::move(files)))
+    const FileNames files = settled.among(all);
+    for (const std::wstring& name : *files)
       if (name.front() != L'.' && isRasterFile(placeIn(settled, name))) addRastersOf(settled, name, found);
     std::ranges::sort(found);
     return found;
@@ -152,10 +154,11 @@ class RasterFolder final : public RasterStore {
   // No other file is looked into.
   std::vector<std::wstring> namesNow(std::wstring_view name) {
     std::error_code missing;
-    const FileNames files = fileNamesIn(toSystemPath(folder_), missing);
+    const FileNames all = fileNamesIn(toSystemPath(folder_), missing);
     const SettledFiles settled(toSystemPath(folder_));
+    const FileNames files = settled.among(all);
     std::vector<std::wstring> found;
-    for (const std::wstring& file : settled.among(*files)) {
+    for (const std::wstring& file : *files) {
       if (equalNoCase(file, fileOfRaster(name)) && file.front() != L'.' &&
           isRasterFile(placeIn(settled, file)))
         addRastersOf(settled, file, found);

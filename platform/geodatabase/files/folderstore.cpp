@@ -203,15 +203,15 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::vector<DatasetInfo> datasets() override {
-    const std::vector<std::wstring> names = SettledFiles(folder()).among(*fileNames());
+    const FileNames names = SettledFiles(folder()).among(fileNames());
     std::set<std::wstring, std::less<>> withShapes;  // the bases of shapefiles
-    for (const std::wstring& name : names)
+    for (const std::wstring& name : *names)
       if (endsWith(name, L".shp")) withShapes.insert(name.substr(0, name.size() - 4));
     std::vector<DatasetInfo> found;
-    for (const std::wstring& name : names) {
+    for (const std::wstring& name : *names) {
       const bool shapes = endsWith(name, L".shp");
       if (!shapes && !endsWith(name, L".dbf")) continue;
-      if (const auto raster = rasterOf(name); !raster.empty() && std::ranges::binary_search(names, raster))
+      if (const auto raster = rasterOf(name); !raster.empty() && std::ranges::binary_search(*names, raster))
         continue;
       if (!shapes && withShapes.contains(std::wstring_view(name).substr(0, name.size() - 4))) continue;
       found.push_back({name, shapes ? qiroDTFeatureClass : qiroDTTable, L""});
