@@ -88,13 +88,15 @@ void endLogWithoutRoom(sqlite3* handle) {
 }
 }  // namespace
 
+bool Database::mayTakeLog() const { return !keepsLog() && !readOnly() && mayHaveLog(handle_); }
+
 // A log beside a head that says "none" belongs to another state of the file. So the head is on the disk before the log
 // counts: SQLite waits for that.
 void Database::takeLog() {
   const auto lock = guard();
   needOwnConnection();
   const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
-  if (isInUse || keepsLog() || readOnly() || !mayHaveLog(handle_)) return;
+  if (isInUse || !mayTakeLog()) return;
   if (seen_) lookForWrites();
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // this look locks the file

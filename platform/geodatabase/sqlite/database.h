@@ -183,7 +183,8 @@ class Database {
 
   // A log lets readers go on while somebody writes (commits.cpp).
   bool keepsLog() const;
-  void takeLog();  // before a transaction; not where this connection reads, or others use the file
+  bool mayTakeLog() const;  // none where there is one, in memory, and on drives that other machines use
+  void takeLog();           // before a transaction; not where this connection reads, or others use the file
   // Whether somebody has rows to commit, and waits for those who read the file without a log.
   bool isAwaited() const;
   // Nobody but this library writes the file: it never keeps a log.

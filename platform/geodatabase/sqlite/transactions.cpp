@@ -87,7 +87,7 @@ void GeoPackageStore::beginTransaction() {
                                                    [](bool* beginning) { *beginning = false; });
   database_.writeHeldRows();  // which are of a transaction before
   database_.takeLog();
-  if (!database_.keepsLog() && isRead() && isWorthALog(begun_)) letReadersGo(), database_.takeLog();
+  if (isRead() && isWorthALog(begun_) && database_.mayTakeLog()) letReadersGo(), database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
     if (std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();

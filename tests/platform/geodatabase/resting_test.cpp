@@ -44,6 +44,26 @@ TEST_F(Resting, ComesBehindEachToolOfAProgramThatKeepsItOpen) {
   }
 }
 
+// What lies in memory has none: however often its reader's own program writes, nothing is gained when he lets go.
+TEST_F(Resting, KeepsNoRowsOfAReaderInMemory) {
+  constexpr int rows = 50;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)
+                ->OpenFromFile(L"in_memory", 0, workspace.out()));
+  features = query<IFeatureWorkspace>(workspace);
+  const auto points = createPoints(L"kept", rows);  // until the program ends
+  ComPtr<ICursor> search;
+  ComPtr<IRow> row, last;
+  ASSERT_OK(points->Search(nullptr, VARIANT_FALSE, search.out()));
+  ASSERT_OK(search->NextRow(row.out()));
+  ASSERT_OK(points->GetRow(rows, last.out()));
+  for (int i = 1; i <= rows; ++i) {
+    ASSERT_OK(setValue(last.get(), L"NUM", -i));
+    ASSERT_OK(last->Store());
+  }
+  while (search->NextRow(row.out()) == S_OK) last = row;
+  EXPECT_EQ(valueOf(last.get(), L"NUM").integer(), -rows);
+}
+
 // Others have the log: so the connection ends behind the tool, while a search has taken its rows along.
 TEST_F(Resting, LeavesAReaderHisRows) {
   createPoints(L"points", 5);
