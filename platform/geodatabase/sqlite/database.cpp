@@ -299,29 +299,14 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
 }
 }  // namespace
 
-namespace {
-bool hasLogInHead(const std::string& name) {
-  char version = 0;
-  const int file = ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
-  const bool isRead = file >= 0 && ::pread(file, &version, 1, 18) == 1;
-  if (file >= 0) ::close(file);
-  return isRead && version == 2;
-}
-}  // namespace
-
 void Database::open(Mode mode) {
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
   if (mode != Mode::memory) refuseForeignJournal(file_);
   if (mode == Mode::create)  // with the rights that its folder gives, which SQLite cuts
     if (const int made = ::open(name.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666); made >= 0) ::close(made);
-  // Who may not write the file would leave files beside it that keep others from writing.
-  if (mode == Mode::open && ::access(name.c_str(), F_OK) == 0 && ::access(name.c_str(), W_OK) != 0 &&
-      hasLogInHead(name) && !look().hasLog)
-    result = SQLITE_READONLY;
-  else
-    handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
-                         knownSchema_);
+  handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
+                       knownSchema_);
   const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;
   // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
   if (const Look now = look(); mode == Mode::open && needsSideFiles && !now.hasLog) {
