@@ -9,6 +9,11 @@
 
 namespace qiro {
 
+// What the next run begins with: the value of a parameter, or the given one that a run has made it of. No longer when
+// somebody has put or written another one since.
+ComPtr<IGPValue> givenValueOf(IGPParameter* parameter);
+void noteMade(IGPParameter* output, const ComPtr<IGPValue>& given);  // that holds what was made by now
+
 // Around a run of the parameters.
 class GivenOutputs {
  public:

@@ -26,13 +26,12 @@ class GPParameter final : public Object<GPParameterBase> {
     return S_OK;
   }
 
-  // What a run has made of the given value; no longer when somebody has put or written another one since.
   void keepMade(const ComPtr<IGPValue>& given) {
     made_ = told(this, &IGPParameter::get_Value), given_ = given, madeText_ = textOf(made_.get());
   }
   ComPtr<IGPValue> given() {
     const auto value = told(this, &IGPParameter::get_Value);
-    return given_ && isSameObject(value, made_) && textOf(value.get()) == madeText_ ? given_ : value;
+    return made_ && isSameObject(value, made_) && textOf(value.get()) == madeText_ ? given_ : value;
   }
 
  private:
@@ -153,6 +152,14 @@ const XmlTypeRegistration xmlTypes[] = {
 
 }  // namespace
 
+ComPtr<IGPValue> givenValueOf(IGPParameter* parameter) {
+  auto* const own = dynamic_cast<GPParameter*>(parameter);
+  return own ? own->given() : told(parameter, &IGPParameter::get_Value);
+}
+void noteMade(IGPParameter* output, const ComPtr<IGPValue>& given) {
+  if (auto* const own = dynamic_cast<GPParameter*>(output)) own->keepMade(given);
+}
+
 GivenOutputs::GivenOutputs(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     auto* const own = dynamic_cast<GPParameter*>(parameter.get());
@@ -167,7 +174,7 @@ GivenOutputs::~GivenOutputs() {
   for (const auto& [parameter, given] : held_)
     if (isFilled(given.get()) &&
         textOf(told(parameter, &IGPParameter::get_Value).get()) != textOf(given.get()))
-      dynamic_cast<GPParameter&>(*parameter).keepMade(given);
+      noteMade(parameter.get(), given);
 }
 
 }  // namespace qiro

@@ -6,9 +6,9 @@
 // what was run, and with what, and is stored as it was: the tool may come back.
 #include "framework/tools/process.h"
 
-#include <algorithm>
 #include <vector>
 
+#include "framework/parameters/givenoutputs.h"
 #include "framework/tools/storedform.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolboxfile.h"
@@ -200,28 +200,23 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
     for (std::int32_t i = 0; i < countOf(own.get()); ++i) {
       const auto given = elementAt<IGPParameter>(parameters_.get(), i);
       const auto parameter = elementAt<IGPParameterEdit>(own.get(), i);
-      const auto value = told(given, &IGPParameter::get_Value);
-      const auto made = std::ranges::find(made_, value, &Made::value);
       ComPtr<IGPValue> plain;
-      check(GPFunctionBase::UnpackGPValue((made == made_.end() ? value : made->given).get(), plain.out()));
+      check(GPFunctionBase::UnpackGPValue(givenValueOf(given.get()).get(), plain.out()));
       check(parameter->putref_Value(plain.get()));
       check(parameter->put_Altered(told(given, &IGPParameter::get_Altered)));
     }
     return own;
   }
   void takeOutputs(IArray* ofRun) {
-    std::vector<Made> made;
     for (std::int32_t i = 0; i < countOf(ofRun); ++i) {
       const auto parameter = elementAt<IGPParameter>(parameters_.get(), i);
-      const auto before = told(parameter, &IGPParameter::get_Value);
-      ComPtr<IGPValue> value;
+      const auto given = givenValueOf(parameter.get());
+      ComPtr<IGPValue> made;
       if (!isOutput(parameter.get())) continue;
-      GPFunctionBase::UnpackGPValue(ofRun, i, value.out());
-      if (!value || FAILED(GPFunctionBase::PackGPValue(value.get(), parameter.get()))) continue;
-      const auto known = std::ranges::find(made_, before, &Made::value);
-      if (!query<IGPVariable>(before)) made.push_back({value, known == made_.end() ? before : known->given});
+      GPFunctionBase::UnpackGPValue(ofRun, i, made.out());
+      if (!made || FAILED(GPFunctionBase::PackGPValue(made.get(), parameter.get()))) continue;
+      if (!query<IGPVariable>(given)) noteMade(parameter.get(), given);
     }
-    made_ = made;
   }
 
   void exchange(const VariableExchange& exchange) {
@@ -318,11 +313,6 @@ class Process final : public Object<IMdProcess, IMdProcessElement, IMdProcessMes
   ComPtr<IGPTool> tool_;  // null until somebody asks for the tool of a process that was read
   ComPtr<IArray> parameters_;
   std::vector<KeptValue> unread_;  // what they will hold
-  // What the last run has made, and by which value it was asked to: the next one may mean another place by that.
-  struct Made {
-    ComPtr<IGPValue> value, given;
-  };
-  std::vector<Made> made_;
   ComPtr<IGPEnvironmentManager> environments_;
   ComPtr<IGPMessages> messages_;
 };

@@ -1052,6 +1052,16 @@ TEST_F(HeldCalls, MeanTheWorkspaceOfEachRun) {
                 name == names[0].first ? test::narrow(in) : test::narrow(place));
     }
   }
+  // What somebody writes into that output since counts.
+  const std::wstring own = gdb() + L"/own";
+  ComPtr<IGPValue> written;
+  ComPtr<IGPMessage> refusal;
+  ASSERT_OK(call->GetValue(L"out", written.out()));
+  ASSERT_OK(written->SetAsText(own.c_str(), refusal.out()));
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  run(call);
+  ASSERT_OK(call->GetValue(L"out", written.out()));
+  EXPECT_EQ(test::narrow(test::textOf(written).view()), test::narrow(own));
 }
 
 // They say where the output was made, and another one that is put there since counts.
