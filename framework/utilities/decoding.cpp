@@ -169,10 +169,13 @@ ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest, IUnknown* data) {
 
 // A stored value knows which rows were selected when it was made. Whoever selects others in its layer needs not be told
 // that they are gone.
-void selectIn(ILayer* layer, ITable& table, IFIDSet* ids) {
-  if (const auto selection = query<ILayerSelection>(layer); selection && ids)
-    check(selection->putref_SelectionSet(
-        (areReplaced(ids) ? lostSelection(ids, table) : selectionIn(table, ids)).get()));
+void selectIn(IUnknown* layer, ITable& table, IFIDSet* ids) {
+  const auto select = [&](const auto& holder) {
+    if (holder && ids)
+      check(holder->putref_SelectionSet(
+          (areReplaced(ids) ? lostSelection(ids, table) : selectionIn(table, ids)).get()));
+  };
+  select(query<ILayerSelection>(layer)), select(query<ITableSelection>(layer));
 }
 ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value) {
   const auto object = query<IUnknown>(known);
@@ -180,7 +183,7 @@ ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value) {
   const auto table = ids && !rowsOf(object.get()).ids ? query<ITable>(dataOf(object.get())) : nullptr;
   if (!table) return known;
   const auto copy = cloneOf(known);
-  return selectIn(copy.get(), *table, ids.get()), copy;
+  return selectIn(query<IUnknown>(copy).get(), *table, ids.get()), copy;
 }
 
 HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
@@ -275,6 +278,17 @@ HRESULT GPUtilities::DecodeTableView(IGPValue* value, ITable** table, IQueryFilt
   return decodeAs(value, L"table", table, filter);
 }
 
+ComPtr<IUnknown> layerAsMeant(IGPValue* value) {
+  const auto layer = layerObjectOf(value);
+  const auto ids = isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
+  const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
+  const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
+  if (!table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list())) return layer;
+  const auto copy = cloneOf(layer);
+  selectIn(copy.get(), *table, ids.get());
+  return keepLayerObject(value, copy.get()), copy;  // its own from now on
+}
+
 HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   if (!value || !layer) return E_POINTER;
   *layer = nullptr;
@@ -282,7 +296,8 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
   RETURN_IF_FAILED(refuseForeign(plain.get()));
   const String name = textOf(plain.get());
-  if (const auto own = query<ILayer>(layerObjectOf(plain.get()))) return own.copyTo(layer);
+  if (query<ILayer>(layerObjectOf(plain.get())))
+    return answer([&] { return query<ILayer>(layerAsMeant(plain.get())).copyTo(layer); });
   if (const auto known = knownLayer(name, placeKnownTo(plain.get())))
     return answer([&] { return withRowsOf(known, plain.get()).copyTo(layer); });
   if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
@@ -292,7 +307,8 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
 HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** table) {
   if (!value || !table) return E_POINTER;
   *table = nullptr;
-  if (const auto own = query<IStandaloneTable>(layerObjectOf(value))) return own.copyTo(table);
+  if (query<IStandaloneTable>(layerObjectOf(value)))
+    return answer([&] { return query<IStandaloneTable>(layerAsMeant(value)).copyTo(table); });
   if (const auto known = knownTable(textOf(value), placeKnownTo(value))) return known.copyTo(table);
   ComPtr<ITable> rows;
   RETURN_IF_FAILED(DecodeTableView(value, rows.out(), nullptr));
@@ -331,7 +347,8 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
   RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
   const auto result = query<ILayer>(made);
-  RETURN_IF_FAILED(answer([&] { selectIn(result.get(), *query<ITable>(features), decoded.ids.get()); }));
+  RETURN_IF_FAILED(
+      answer([&] { selectIn(query<IUnknown>(result).get(), *query<ITable>(features), decoded.ids.get()); }));
   RETURN_IF_FAILED(result->put_Name(name));
   return result.copyTo(layer);
 }

@@ -7,6 +7,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
+#include "framework/utilities/layervalue.h"
 #include "framework/utilities/namedlayers.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
@@ -16,6 +17,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
@@ -56,6 +58,11 @@ String placeIn(IGPValue* given) {
   return told(element, &IDataElement::get_CatalogPath);
 }
 
+bool haveSameRows(const ComPtr<IUnknown>& one, const ComPtr<IUnknown>& other) {
+  const auto ids = rowsOf(one.get()).ids, others = rowsOf(other.get()).ids;
+  return ids && others && idsOf(ids.get()).list() == idsOf(others.get()).list();
+}
+
 // A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,
 // and a path means all rows.
 ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
@@ -92,7 +99,7 @@ void GivenLayers::copyAllOf(GivenLayers& given) {
     const std::lock_guard lock(given.mutex_);
     objects = given.objects_, sent = given.sent_, copies = given.copies_;
   }
-  for (const Named& each : objects) objects_.push_back({each.text, ownOf(each.object), each.use});
+  for (const Named& each : objects) objects_.push_back({each.text, ownOf(each.object), each.use, nullptr});
   for (const auto& [number, layer] : sent) sent_.emplace_back(number, ownOf(layer));
   for (const Copied& each : copies) copies_.push_back({each.ofParent, ownOf(each.own)});
 }
@@ -222,16 +229,16 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
     check(rows->get_RecordSet(records.out()));
     return records ? keep(records) : text;
   }
-  const auto own = layerObjectOf(value.get());
+  const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get());
   const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
   if (own)
     return placeIn(value.get()).IsEmpty() ||
                    (!isMadeByTool(own.get()) && isSameObject(objectNamed(text).get(), own.get()))
                ? text
-               : add(own, name, use);
+               : add(own, name, use, known);
   const auto made = storedLayer(value);
   if (!made) return text;
-  const String free = add(made, name, use);
+  const String free = add(made, name, use, nullptr);
   check(query<ILayer>(made)->put_Name(free));
   return free;
 }
@@ -280,17 +287,36 @@ ComPtr<IGPValue> GivenLayers::withKeptRows(IGPValue* output) {
   return rows;
 }
 
-String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name, Use use) {
-  for (const Named& each :
-       named([&](const Named& one) { return isSameObject(one.object.get(), object.get()); }))
+String GivenLayers::add(const ComPtr<IUnknown>& object, const String& name, Use use,
+                        const ComPtr<IUnknown>& known) {
+  const auto isIt = [&](const Named& one) {
+    return isSameObject(one.object.get(), object.get()) ||
+           (one.known && isSameObject(one.known.get(), known.get()) && haveSameRows(one.object, object));
+  };
+  for (const Named& each : named(isIt))
     if (each.use <= use && !isTaken(each)) return each.text;
+  letGoOfListed();
   String free;  // never the plain name, which may come to mean another one
+  const auto isOurs = [&](const Named& one) { return one.text.CompareNoCase(free) == 0; };
   int i = 1;
   do free = String::formatted(L"%s_%d", name, i++);
-  while (objectNamed(free) || existingName(free, currentWorkspace()));
+  while (!named(isOurs).empty() || objectNamed(free) || existingName(free, currentWorkspace()));
   const std::lock_guard lock(mutex_);
-  objects_.push_back({free, object, use});
+  objects_.push_back({free, object, use, isSameObject(known.get(), object.get()) ? nullptr : known});
   return free;
+}
+
+// A list is there for one call, and holds its values until that ends.
+void GivenLayers::letGoOfListed() {
+  const auto isHeld = [](const ComPtr<IUnknown>& layer) {
+    return layer && (layer->AddRef(), layer->Release() > 1);
+  };
+  std::vector<Named> gone;  // when the list is free for others
+  const std::lock_guard lock(mutex_);
+  std::erase_if(objects_, [&](Named& each) {
+    if (each.use != Use::inList || isHeld(each.object) || isHeld(each.known)) return false;
+    return gone.push_back(std::move(each)), true;
+  });
 }
 
 }  // namespace qiro

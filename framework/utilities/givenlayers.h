@@ -88,13 +88,15 @@ class GivenLayers final : public TravellingLayers {
     String text;
     ComPtr<IUnknown> object;
     Use use;
+    ComPtr<IUnknown> known;  // the layer of the value, where the object is a copy with other rows
   };
   template <class Condition>
   std::vector<Named> named(Condition condition);
   ComPtr<IUnknown> ownOf(const ComPtr<IUnknown>& layerOfParent);
   void copyAllOf(GivenLayers& given);
   static bool isTaken(const Named& layer);
-  String add(const ComPtr<IUnknown>& object, const String& name, Use use);
+  String add(const ComPtr<IUnknown>& object, const String& name, Use use, const ComPtr<IUnknown>& known);
+  void letGoOfListed();
   String keep(const ComPtr<IRecordSet>& rows);
   ComPtr<IGPValue> withKeptRows(IGPValue* output);
 

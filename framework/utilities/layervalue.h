@@ -19,4 +19,8 @@ ComPtr<IDataElement> elementIn(IGPValue* value);
 // that was renamed.
 ComPtr<IFIDSet> selectedRowsOf(IGPValue* value);
 
+// The layer or table view that a value has. Where a tool has made it, others may have been selected there since: then a
+// copy with the rows that the value means.
+ComPtr<IUnknown> layerAsMeant(IGPValue* value);
+
 }  // namespace qiro

@@ -855,5 +855,46 @@ def many_selections():
     print(before, count_all(first))
 
 
+def add_counting_tools():
+    with open("town.pyt", "w") as file:
+        file.write("""import tovask
+toolbox = {"alias": "town"}
+tools = [{"name": "Count", "parameters": [{"name": "one", "type": "GPFeatureLayer"},
+                                          {"name": "told", "direction": "Output", "need": "Derived"}]},
+         {"name": "CountAll", "parameters": [{"name": "all", "type": "GPMultiValue(GPFeatureLayer)"},
+                                             {"name": "told", "direction": "Output", "need": "Derived"}]}]
+def rows(name):
+    return "%s %d" % (name, len(list(tovask.SearchCursor(name))))
+def Count():
+    tovask.SetParameterAsText(1, rows(tovask.GetParameterAsText(0)))
+def CountAll():
+    tovask.SetParameterAsText(1, " ".join(rows(name) for name in tovask.GetParameterValues(0)))
+""")
+    tovask.AddToolbox("town.pyt")
+
+
+def results_of_a_layer():
+    """Each means its rows for all tools, though others are selected in their layer since."""
+    add_counting_tools()
+    results = []
+    tovask.CopyFeatures_sample(CITIES, "towns.shp")
+    for name in "Egypt", "Kenya", "Ghana":
+        tovask.CopyFeatures_sample(COUNTRIES, name + ".shp", "name = '%s'" % name)
+        results.append(tovask.SelectByLocation_sample("towns" if results else "towns.shp", "INTERSECT", name + ".shp"))
+    tovask.ClearSelection_management("towns")
+    for result in results:
+        around = tovask.SelectByLocation_sample(COUNTRIES, "CONTAINS", result)
+        print([row.name for row in tovask.SearchCursor(around)], count_all(result), str(tovask.Count_town(result)).split()[1])
+    print(str(tovask.CountAll_town(results)).split()[1::2])
+
+
+def selections_in_lists():
+    """Their names are free again for the next lists."""
+    add_counting_tools()
+    for _ in range(5):
+        print(tovask.CountAll_town([tovask.SelectByLocation_sample(CITIES, "INTERSECT", COUNTRIES)]))
+        tovask.ClearSelection_management("cities")
+
+
 if __name__ == "__main__":
     globals()[sys.argv[1]]()

@@ -60,6 +60,11 @@ TEST_F(ScriptCases, AHostLetsGoOfLayersThatNoResultMeans) {
   EXPECT_LT(held, 100);
 }
 
+TEST_F(ScriptCases, ListsDoNotKeepWhatTheyHaveNamed) {
+  const std::string told = run("selections_in_lists", "");
+  EXPECT_TRUE(told.ends_with("cities_1 377\n") || told.ends_with("cities_2 377\n")) << told;
+}
+
 TEST_F(ScriptCases, AHostEndsWithItsScript) {
   EXPECT_EQ(run("killed_with_a_worker", SCRIPT_HOST), "ended with 137\n");
 }
@@ -228,6 +233,11 @@ constexpr Case kCases[] = {
      "refused: An array without points makes no shape. True\n"
      "refused: An array without points makes no shape. True\n"
      "refused: An array without points makes no shape. True\n"},
+    {"results_of_a_layer",
+     "['Egypt'] 33 33\n"
+     "['Kenya'] 6 6\n"
+     "['Ghana'] 9 9\n"
+     "['33', '6', '9']\n"},
     {"kinds_of_files",
      "[True, False, True, True]\n"
      "['qiro']\n"},
