@@ -203,7 +203,7 @@ void tellOfMissingOutputs(IArray* parameters, IGPMessages* messages) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     VARIANT_BOOL exists = VARIANT_TRUE;
-    if (!isOutput(parameter.get()) ||
+    if (!isOutput(parameter.get()) || !told(parameter, &IGPParameter::get_Enabled) ||
         told(parameter, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived)
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());

@@ -158,7 +158,7 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
     qiroGPParameterType need = qiroGPParameterTypeRequired;
     ComPtr<IGPValue> value;
     if (!isOutput(parameter.get()) || FAILED(parameter->get_ParameterType(&need)) ||
-        need == qiroGPParameterTypeDerived)
+        need == qiroGPParameterTypeDerived || !told(parameter, &IGPParameter::get_Enabled))
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (!query<IDETable>(value)) continue;

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/carto/layer.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
@@ -311,6 +312,30 @@ TEST_F(ToolValues, AreNotTestedWhereTheToolHasNoUseForThem) {
     EXPECT_EQ(run(values), "");
     Given::update = nullptr;
   }
+}
+
+// A selection ends with the data that a tool writes anew.
+TEST_F(ToolValues, AreNoOutputsWhereTheToolHasNoUseForThem) {
+  ComPtr<ILayer> layer, found;
+  createPoints(L"points", 3);
+  ASSERT_OK(utilities->DecodeLayer(test::valueOf(L"DEFeatureClass", (gdb() + L"/points").c_str()).get(),
+                                   layer.out()));
+  ASSERT_OK(query<ILayerWords>(layer)->put_Words(L"points"));
+  ASSERT_OK(utilities->AddLayer(layer.get()));
+  Given::work = [](IArray*, IGPEnvironmentManager*) {};
+  Given::parameters = [] {
+    return test::arrayOf<IGPParameter>({test::parameterOf(
+        L"out", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired, qiroGPParameterDirectionOutput)});
+  };
+  Given::update = [](IArray* all) { GPFunctionBase::EnableParameter(all, 0, VARIANT_FALSE); };
+  for (const std::wstring& output : {gdb() + L"/nothing", gdb() + L"/points"}) {
+    EXPECT_EQ(run({Variant(output.c_str())}), "");
+    EXPECT_NE(told(messages, &IGPMessages::get_MaxSeverity), 1) << "a warning that it was not made";
+  }
+  Given::update = nullptr;
+  ASSERT_OK(utilities->FindLayer(L"points", found.out(), nullptr));
+  EXPECT_TRUE(isSameObject(found.get(), layer.get()));
+  utilities->RemoveLayer(L"points");
 }
 
 TEST_F(ToolValues, AreOfTheTypeThatTheToolReads) {
