@@ -97,6 +97,8 @@ void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArra
     return;
   GPFunctionBase::GenerateDefaultOutputPath(environments, tool, values, values, nullptr, output, input, L"",
                                             0);
+  // Who has emptied it wants no name of his own.
+  if (const auto own = elementAt<IGPParameterEdit>(values, output)) own->put_Altered(VARIANT_FALSE);
   // What a run has written stays where it is as long as the input does.
   if (before && withoutNumber(before.get()) == withoutNumber(filledValue(values, output).get()))
     GPFunctionBase::PackGPValue(before.get(), values, output);

@@ -133,6 +133,10 @@ TEST_F(ToolValidation, NamesOutputsAnewWhenTheirInputsChange) {
   ASSERT_OK(elementAt<IGPParameterEdit>(parameters.get(), 1)->put_Altered(VARIANT_TRUE));
   change(0, L"trees");
   EXPECT_EQ(proposed(), "places_CopyFeatures") << "somebody wants that name";
+  change(1, nullptr);
+  EXPECT_EQ(proposed(), "trees_CopyFeatures2");
+  change(0, L"places");
+  EXPECT_EQ(proposed(), "places_CopyFeatures") << "and nobody does who has emptied it";
 }
 
 TEST_F(ToolValidation, TellsAtTheParameterWhatIsWrong) {
