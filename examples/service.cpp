@@ -16,6 +16,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <regex>
 #include <thread>
 
@@ -38,6 +39,7 @@
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/json/json.h"
+#include "platform/os/chosennames.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/server/environment.h"
@@ -130,6 +132,7 @@ void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
 struct JobFolder {
   const std::wstring path;
   bool isPublished = false;
+  const std::shared_ptr<const void> run = hold(toSystemPath(path));  // which may take longer
   ~JobFolder() {
     std::error_code ignored;
     if (isPublished)
@@ -138,18 +141,22 @@ struct JobFolder {
       std::filesystem::remove_all(toSystemPath(path), ignored);
   }
 
-  // Also those of a service that has ended. Nothing else in the folder is touched.
+  // Also those of a service that has ended, and of none that runs. Nothing else in the folder is touched.
   static void removeOld(const std::wstring& jobs) {
     static const std::regex id("j[0-9a-f]{32}");
     std::error_code ignored;
     for (const auto& job : std::filesystem::directory_iterator(toSystemPath(jobs), ignored))
       if (std::regex_match(job.path().filename().string(), id) &&
-          job.last_write_time(ignored) < Clock::now() - std::chrono::hours(1))
+          job.last_write_time(ignored) < Clock::now() - std::chrono::hours(1) && hold(job.path()))
         std::filesystem::remove_all(job.path(), ignored);
   }
 
  private:
   using Clock = std::filesystem::file_time_type::clock;
+  // Null where the run of the folder goes on.
+  static std::shared_ptr<const void> hold(const std::filesystem::path& folder) {
+    return holdName(fromUtf8(folder.filename().string()));
+  }
 };
 
 constexpr std::int32_t kAllRows = -1;

@@ -206,6 +206,28 @@ TEST_F(AskedService, KeepsTheFilesOfAnAnswerForAnHour) {
       "3\n2\n");
 }
 
+TEST_F(AskedService, LeavesTheFolderOfARunThatTakesLongerToItsService) {
+  std::ofstream(folder.path() / "garden.pyt")
+      << "import os, time, tovask\n"
+         "toolbox = {'alias': 'garden'}\n"
+         "tools = [{'name': 'Grow', 'parameters': [{'name': 'towns', 'type': 'GPFeatureLayer'},\n"
+         "    {'name': 'out', 'type': 'DEFeatureClass', 'direction': 'Output'}]}]\n"
+         "def Grow():\n"
+         "    tovask.CopyFeatures_sample(tovask.GetParameterAsText(0), '%scratchGDB%/half')\n"
+         "    here = os.path.dirname(__file__)\n"
+         "    open(here + '/begun', 'w').close()\n"
+         "    while not os.path.exists(here + '/asked'):\n"
+         "        time.sleep(0.1)\n"
+         "    tovask.CopyFeatures_sample('%scratchGDB%/half', tovask.GetParameterAsText(1))\n";
+  const std::string place = folder.path().string();
+  EXPECT_EQ(answerOf("cd '" + place + "'; (" + serving(place + "/garden.pyt/Grow") +
+                     "curl -sS -d towns=africa.gpkg/cities $url/run > told & run=$!; "
+                     "until [ -e begun ]; do sleep 0.1; done; touch -d '2 hours ago' jobs/*; (" +
+                     begin + "curl -sS -d in_features=africa.gpkg/cities $url/run > /dev/null); " +
+                     "touch asked; wait $run; grep -o Lagos told || cat told)"),
+            "Lagos\n");
+}
+
 // Each had three files open from then on.
 TEST_F(AskedService, ForgetsWhatARequestHasSelected) {
   for (int i = 1; i <= 4; ++i)
