@@ -4,6 +4,7 @@
 #include <atomic>
 #include <chrono>
 #include <mutex>
+#include <utility>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -27,11 +28,15 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
   }
   // Its own progress bar, until another one is set, or none.
   HRESULT get_Progressor(IProgressor** progressor) override {
+    const std::lock_guard lock(shown_);
     return (ownShown_ ? ComPtr<IProgressor>(this) : progressor_).copyTo(progressor);
   }
   HRESULT putref_Progressor(IProgressor* progressor) override {
+    ComPtr<IProgressor> other(progressor);
+    if (progressor == this) other.reset();  // holding itself, it would never go
+    const std::lock_guard lock(shown_);
     ownShown_ = progressor == this;
-    return progressor_ = ownShown_ ? nullptr : progressor, S_OK;  // holding itself, it would never go
+    return std::swap(progressor_, other), S_OK;
   }
   HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
     return cancelled ? (*cancelled = cancelled_ ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
@@ -92,6 +97,7 @@ class TrackCancel final : public Object<ITrackCancel, ICancelStatus, IStepProgre
 
   std::atomic<bool> cancelled_ = false;
   std::atomic<std::int32_t> low_ = 0, high_ = 100, step_ = 1, position_ = 0;
+  std::mutex shown_;  // tools that run beside each other may share a tracker
   bool ownShown_ = true;
   ComPtr<IProgressor> progressor_;
   std::mutex mutex_;

@@ -138,6 +138,13 @@ HRESULT FileTool::CopyTo(IGPToolbox* target, IGPTool** copy) {
   });
 }
 
+ComPtr<IGPTool> FileTool::copyToRunAlong() {
+  const Maker make = makerOf(tool_.kind);
+  const auto copy = (make ? make : makeToolLink)(toolbox_, isChanged_ ? describedFor(folder()) : tool_);
+  copy->ready();
+  return copy;
+}
+
 ComPtr<IGPParameter> ParameterizedTool::find(const wchar_t* wanted) {
   ready();
   for (const auto& parameter : parameters_) {

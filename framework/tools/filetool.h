@@ -6,6 +6,7 @@
 #include <functional>
 #include <vector>
 
+#include "framework/tools/runsalong.h"
 #include "framework/tools/storedtools.h"
 #include "framework/tools/tooldataset.h"
 #include "platform/com/object.h"
@@ -14,7 +15,11 @@
 
 namespace qiro {
 
-class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, public ToolDataset<qiroDTTool> {
+class FileTool : public IGPTool,
+                 public IGPToolCopy,
+                 public IGPToolSymbology,
+                 public ToolDataset<qiroDTTool>,
+                 public RunsAlong {
  public:
   using Interfaces = InterfaceList<IGPTool, IGPToolCopy, IGPToolSymbology, IDataset>;
 
@@ -54,6 +59,7 @@ class FileTool : public IGPTool, public IGPToolCopy, public IGPToolSymbology, pu
   HRESULT GetRenderer(IGPParameter* parameter, IUnknown** renderer) override;
   HRESULT Store() override;
   HRESULT CopyTo(IGPToolbox* target, IGPTool** copy) override;
+  ComPtr<IGPTool> copyToRunAlong() override;  // as the tool is now, stored or not
 
  protected:
   virtual void read(IStream*) {}

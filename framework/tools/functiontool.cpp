@@ -156,6 +156,18 @@ HRESULT FunctionTool::Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvir
   return guarded([&] { return function_->Execute(parameters, cancel, environments, messages); });
 }
 
+// A run may leave something in its function.
+ComPtr<IGPTool> FunctionTool::copyToRunAlong() {
+  BString name;
+  ComPtr<IGPFunction> function;
+  check(get_Name(name.out()));
+  if (factory_) check(factory_->GetFunction(name, function.out()));
+  if (!function) return this;
+  const auto copy = make<FunctionTool>(function, factory_);
+  copy->symbologyLayers_ = symbologyLayers_;
+  return copy;
+}
+
 HRESULT FunctionTool::get_Description(BSTR* text) {
   BString name;
   ComPtr<IGPName> described;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "framework/tools/runsalong.h"
 #include "framework/tools/tooldataset.h"
 #include "platform/com/object.h"
 #include "platform/gp/toolbox.h"
@@ -15,7 +16,8 @@
 
 namespace qiro {
 
-class FunctionTool final : public Object<IGPTool, IGPToolSymbology, IMetadata, ToolDataset<qiroDTTool>> {
+class FunctionTool final : public Object<IGPTool, IGPToolSymbology, IMetadata, ToolDataset<qiroDTTool>>,
+                           public RunsAlong {
  public:
   FunctionTool(ComPtr<IGPFunction> function, ComPtr<IGPFunctionFactory> factory)
       : function_(std::move(function)), factory_(std::move(factory)) {}
@@ -51,6 +53,8 @@ class FunctionTool final : public Object<IGPTool, IGPToolSymbology, IMetadata, T
   // Given once, a layer stands at the parameter whenever the tool is asked for them.
   HRESULT SetSymbologyLayer(const wchar_t* parameter, const wchar_t* layerFile) override;
   HRESULT GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) override;
+
+  ComPtr<IGPTool> copyToRunAlong() override;
 
  private:
   template <class Call>

@@ -9,6 +9,7 @@
 #include "framework/environment/setvalues.h"
 #include "framework/tools/process.h"
 #include "framework/tools/pythontoolbox.h"
+#include "framework/tools/result.h"
 #include "framework/tools/runsalong.h"
 #include "framework/tools/settingsfile.h"
 #include "framework/tools/toolboxes.h"
@@ -392,32 +393,38 @@ HRESULT GeoProcessor::Run(IMdProcess* process, ITrackCancel* cancel, IGPEnvironm
     ComPtr<IGPEnvironmentManager> settings(environments ? environments : environments_.get());
     if (own) settings = settingsWithin(settings.get(), own.get());
     const auto parameters = parametersOfRun(*process);
+    const auto shown = async ? parametersOfRun(*process) : parameters;
     if (async) {
+      if (shown != parameters) takeOwnValues(parameters.get());  // else they are the call's, not of our kind
       RETURN_IF_FAILED(takeAsMeant(parameters.get(), settings.get()));
       settings = allSettingsOf(settings);  // the caller goes on changing them
     }
     if (!settings) return E_FAIL;
     const ComPtr<ITrackCancel> tracker(cancel ? cancel : cancel_.get());
-    const ComPtr<IGeoProcessorResult> made =
-        makeResult(kStillRunning, tool.get(), parameters.get(), messages.get(),
-                   recordOf(process, tool.get(), parameters.get(), messages.get(), settings.get()));
-    if (!made) return E_FAIL;
+    const auto resultWith = [&](const ComPtr<IArray>& values) {
+      return makeResult(kStillRunning, tool.get(), values.get(), messages.get(),
+                        recordOf(process, tool.get(), values.get(), messages.get(), settings.get()));
+    };
+    const auto made = resultWith(parameters), begun = async ? resultWith(shown) : made;
+    if (!made || !begun) return E_FAIL;
     if (const auto keeper = query<IMdProcessMessages>(process)) keeper->putref_Messages(messages.get());
 
-    const auto work = [tool, call = ComPtr<IMdProcess>(process), parameters, tracker, settings, messages,
-                       made] {
-      const HRESULT hr = runOnce(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
-      takeOutputs(*call, parameters.get());
+    const auto run = [tool = async ? toolToRunAlong(tool) : tool, parameters, tracker, settings, messages] {
+      return runOnce(tool.get(), parameters.get(), tracker.get(), settings.get(), messages.get());
+    };
+    const auto finish = [call = ComPtr<IMdProcess>(process), parameters, made](HRESULT hr) {
       const auto edit = query<IGeoProcessorResultEdit>(made);
-      edit->put_ReturnValue(returnValueOf(parameters.get()));
       edit->put_Status(hr);
+      edit->put_ReturnValue(returnValueOf(parameters.get()));
+      takeOutputs(*call, parameters.get());
       return hr;
     };
-    RETURN_IF_FAILED(made.copyTo(result));
-    if (!async) return work();
-    runAlong(tracker, [caller = Caller(), work] {
+    RETURN_IF_FAILED(begun.copyTo(result));
+    if (!async) return finish(run());
+    runAlong(tracker, [caller = Caller(), run, finish, made, begun] {
       const Caller::Part part(caller);
-      work();
+      const HRESULT hr = run();
+      becomesWhenAsked(*begun, made, [finish, hr] { finish(hr); });
     });
     return S_OK;
   });

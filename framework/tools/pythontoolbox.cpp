@@ -109,6 +109,14 @@ class PythonTool final : public Object<ParameterizedTool, IGPScriptTool> {
     return copy ? (*copy = nullptr, E_NOTIMPL) : E_POINTER;
   }
 
+  ComPtr<IGPTool> copyToRunAlong() override {
+    const auto copy = make<PythonTool>(toolbox_, tool_, file_);
+    ComPtr<IArray> parameters;
+    check(get_ParameterInfo(parameters.out()));
+    check(copy->putref_Parameters(parameters.get()));
+    return copy;
+  }
+
   HRESULT get_FileName(BSTR* file) override { return answerText(file_.view(), file); }
   HRESULT put_FileName(const wchar_t*) override { return E_ACCESSDENIED; }
   HRESULT get_IsEmbedded(VARIANT_BOOL* embedded) override { return answerBool(false, embedded); }

@@ -2,12 +2,18 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <list>
 #include <mutex>
 #include <thread>
 
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
+#include "platform/gp/servicevalues.h"
+#include "platform/gp/valueparts.h"
 #include "platform/os/forks.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -60,6 +66,21 @@ void runAlong(const ComPtr<ITrackCancel>& cancel, std::function<void()> work) {
     work = nullptr;  // lets go of what it had
     run.hasEnded = true;
   });
+}
+
+ComPtr<IGPTool> toolToRunAlong(const ComPtr<IGPTool>& tool) {
+  auto* const copied = dynamic_cast<RunsAlong*>(tool.get());
+  return copied ? copied->copyToRunAlong() : tool;
+}
+
+void takeOwnValues(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    const auto value = told(parameter, &IGPParameter::get_Value);
+    // The tool may be asked to change them.
+    const bool hasRows = std::ranges::any_of(
+        membersOf(value.get()), [](const ValuePart& part) { return !!query<IGPRecordSet>(part.value); });
+    if (value && !hasRows) check(query<IGPParameterEdit>(parameter)->putref_Value(copyOrSame(value).get()));
+  }
 }
 
 }  // namespace qiro

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <fstream>
+#include <future>
 
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
@@ -29,10 +30,13 @@ class Grow final : public Object<GPFunctionBase> {
   }
   HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages* messages) override {
     double number = 0;
+    if (mayEnd.valid()) mayEnd.wait();
     GetDoubleValue(values, 0, &number);
     messages->AddWarning(L"It may grow further.");
     return PackGPValue(valueOf(L"GPDouble", String::formatted(L"%g", number + 1)).get(), values, 2);
   }
+
+  static inline std::shared_future<void> mayEnd;  // of all runs; none for most tests
 
  private:
   const bool searches_;
