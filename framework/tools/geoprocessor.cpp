@@ -1,4 +1,5 @@
-// The geoprocessor: one set of environments and toolboxes, and every way to run a tool with them.
+// The geoprocessor: one set of environments and toolboxes, and every way to run
+// a tool with them.
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -12,6 +13,7 @@
 #include "framework/tools/result.h"
 #include "framework/tools/runsalong.h"
 #include "framework/tools/settingsfile.h"
+#include "framework/tools/threadnumber.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
 #include "framework/tools/toolusage.h"
@@ -49,7 +51,8 @@ std::wstring pathOf(IGPToolbox& toolbox) {
   return path.IsEmpty() ? std::wstring() : canonicalPath(path.view());
 }
 
-// A misspelt type is the author's to hear of when he adds the toolbox, not his users' when they call a tool.
+// A misspelt type is the author's to hear of when he adds the toolbox, not his
+// users' when they call a tool.
 HRESULT checkParameters(IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   RETURN_IF_FAILED(toolbox.get_Tools(tools.out()));
@@ -69,10 +72,12 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
         cancel_(create<ITrackCancel>(CLSID_TrackCancel)),
         utilities_(create<IGPUtilities>(CLSID_GPUtilities)) {}
 
-  HRESULT get_EnvironmentManager(IGPEnvironmentManager** environments) override {
+  HRESULT
+  get_EnvironmentManager(IGPEnvironmentManager** environments) override {
     return environments_.copyTo(environments);
   }
-  HRESULT putref_EnvironmentManager(IGPEnvironmentManager* environments) override {
+  HRESULT
+  putref_EnvironmentManager(IGPEnvironmentManager* environments) override {
     return environments ? (environments_ = environments, S_OK) : E_POINTER;
   }
   HRESULT get_CancelTracker(ITrackCancel** cancel) override { return cancel_.copyTo(cancel); }
@@ -366,7 +371,8 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   return hr;
 }
 
-// The result has a process of its own: the caller may change his, and run it with other settings.
+// The result has a process of its own: the caller may change his, and run it
+// with other settings.
 ComPtr<IMdProcess> recordOf(IMdProcess* process, IGPTool* tool, IArray* parameters, IGPMessages* messages,
                             IGPEnvironmentManager* settings) {
   const auto record = processOfRun(tool, parameters, messages, settingsOfRun(settings).get());
@@ -495,11 +501,15 @@ HRESULT GeoProcessor::ListToolboxes(const wchar_t* pattern, BSTR* names) {
 class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
  public:
   HRESULT GetGeoprocessor(IGeoProcessorImpl** geoprocessor) override {
+    ComPtr<IGeoProcessorImpl> left;  // by a thread that has ended: its settings
+                                     // were those of another client, say
     const std::lock_guard lock(mutex());
-    ComPtr<IGeoProcessorImpl>& mine = shared()[std::this_thread::get_id()];
-    const bool first = !mine;
-    if (first) mine = create<IGeoProcessorImpl>(CLSID_GeoProcessor), owner_ = std::this_thread::get_id();
-    RETURN_IF_FAILED(mine.copyTo(geoprocessor));
+    OfThread& mine = shared()[std::this_thread::get_id()];
+    if (mine.thread != threadNumber()) left = std::exchange(mine, {threadNumber(), nullptr}).geoprocessor;
+    const bool first = !mine.geoprocessor;
+    if (first)
+      mine.geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor), owner_ = std::this_thread::get_id();
+    RETURN_IF_FAILED(mine.geoprocessor.copyTo(geoprocessor));
     return first ? S_FALSE : S_OK;
   }
   HRESULT Shutdown() override {
@@ -508,12 +518,17 @@ class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
   }
 
  private:
+  struct OfThread {
+    std::uint64_t thread = 0;
+    ComPtr<IGeoProcessorImpl> geoprocessor;
+  };
+
   static std::mutex& mutex() {
     static std::mutex instance;
     return instance;
   }
-  static std::map<std::thread::id, ComPtr<IGeoProcessorImpl>>& shared() {
-    static std::map<std::thread::id, ComPtr<IGeoProcessorImpl>> instance;
+  static std::map<std::thread::id, OfThread>& shared() {
+    static std::map<std::thread::id, OfThread> instance;
     return instance;
   }
 

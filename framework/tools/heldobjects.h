@@ -8,9 +8,9 @@
 
 #include <map>
 #include <mutex>
-#include <thread>
 #include <utility>
 
+#include "framework/tools/threadnumber.h"
 #include "platform/com/comptr.h"
 #include "platform/text/string.h"
 
@@ -45,8 +45,8 @@ class HeldObjects {
   }
 
  private:
-  using Key = std::pair<std::thread::id, std::wstring>;
-  static Key own(const String& key) { return {std::this_thread::get_id(), key.str()}; }
+  using Key = std::pair<std::uint64_t, std::wstring>;
+  static Key own(const String& key) { return {threadNumber(), key.str()}; }
 
   std::mutex mutex_;
   std::map<Key, T*> objects_;

@@ -132,5 +132,21 @@ TEST_F(ClientsAtOnce, WatchTheirJobs) {
   publisher.join();
 }
 
+// A host may have a new thread for each of them.
+TEST_F(ClientsAtOnce, HaveNoSettingsOfEarlierOnes) {
+  std::string found;
+  for (const wchar_t* const client : {L"ada", L"bob"})
+    std::thread([&] {
+      ComPtr<IGeoProcessorImpl> own;
+      Variant place;
+      create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(own.out());
+      EXPECT_OK(query<IGeoProcessor>(own)->GetEnvironment(L"workspace", place.out()));
+      found += narrow(place.text().view());
+      EXPECT_OK(
+          query<IGeoProcessor>(own)->SetEnvironment(L"workspace", Variant(folder.file(client).c_str())));
+    }).join();
+  EXPECT_EQ(found, "");
+}
+
 }  // namespace
 }  // namespace qiro::test
