@@ -1,6 +1,7 @@
 // A layer of features, and a standalone table.
 #include "platform/carto/datalayer.h"
 #include "platform/com/answer.h"
+#include "platform/com/foundonce.h"
 #include "platform/objects/persistent.h"
 
 namespace qiro {
@@ -91,8 +92,7 @@ class FeatureLayer final
     if (!group) return E_POINTER;
     *group = nullptr;
     if (!renderer_ || index != 0) return E_INVALIDARG;
-    if (!legend_) legend_ = create<ILegendGroup>(CLSID_LegendGroup);
-    return legend_.copyTo(group);
+    return legend_.get([] { return create<ILegendGroup>(CLSID_LegendGroup); }).copyTo(group);
   }
 
   HRESULT get_UsesLayerSelection(VARIANT_BOOL* uses) override {
@@ -128,7 +128,7 @@ class FeatureLayer final
     RETURN_IF_FAILED(SaveObject(renderer_.get(), stream, false));
     RETURN_IF_FAILED(source_.save(stream));
     RETURN_IF_FAILED(SaveObject(labels_.get(), stream, false));
-    return SaveObject(legend_.get(), stream, false);
+    return SaveObject(legend_.now().get(), stream, false);
   }
   HRESULT loadState(IStream* stream) {
     RETURN_IF_FAILED(ReadString(stream, name_));
@@ -140,13 +140,15 @@ class FeatureLayer final
     RETURN_IF_FAILED(LoadObject(renderer_, stream));
     RETURN_IF_FAILED(source_.load(stream));
     RETURN_IF_FAILED(LoadObject(labels_, stream));
-    return LoadObject(legend_, stream);
+    ComPtr<ILegendGroup> legend;
+    RETURN_IF_FAILED(LoadObject(legend, stream));
+    return legend_.put(legend), S_OK;
   }
   bool hasSameState(const FeatureLayer& other) const {
     return name_ == other.name_ && description_ == other.description_ && effects_ == other.effects_ &&
            isEqualObject(renderer_.get(), other.renderer_.get()) && source_ == other.source_ &&
            isEqualObject(labels_.get(), other.labels_.get()) &&
-           isEqualObject(legend_.get(), other.legend_.get());
+           isEqualObject(legend_.now().get(), other.legend_.now().get());
   }
 
  private:
@@ -156,15 +158,15 @@ class FeatureLayer final
     effects_ = other.effects_;
     renderer_ = copyOrSame(other.renderer_);
     labels_ = copyOrSame(other.labels_);
-    legend_ = copyOrSame(other.legend_);
+    legend_.put(copyOrSame(other.legend_.now()));
   }
 
   String name_;
   String description_;
   Effects effects_;
   ComPtr<IFeatureRenderer> renderer_;
-  ComPtr<IArray> labels_;        // of ILabelClass; null for none
-  ComPtr<ILegendGroup> legend_;  // null until somebody asks
+  ComPtr<IArray> labels_;  // of ILabelClass; null for none
+  FoundOnce<ComPtr<ILegendGroup>> legend_;
 };
 
 class StandaloneTable final : public Object<IStandaloneTable, DataLayer<ITableSelection, ITableDefinition>,

@@ -31,13 +31,13 @@ class FoundOnce {
     const std::lock_guard lock(mutex_);
     std::swap(pointer_, pointer);
   }
-
- private:
+  // Null before somebody has asked.
   Pointer now() const {
     const std::lock_guard lock(mutex_);
     return pointer_;
   }
 
+ private:
   mutable std::mutex mutex_;
   Pointer pointer_{};
 };

@@ -6,6 +6,8 @@
 //     bool hasSameState(const Thing&) const;
 #pragma once
 
+#include <atomic>
+
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/object.h"
@@ -48,7 +50,7 @@ class PersistentValue : public IClone, public IPersistStream {
     *classId = kClassId;
     return S_OK;
   }
-  HRESULT IsDirty() override { return dirty_ ? S_OK : S_FALSE; }
+  HRESULT IsDirty() override { return std::atomic_ref<bool>(dirty_).load() ? S_OK : S_FALSE; }
   HRESULT Load(IStream* stream) override {
     RETURN_IF_FAILED(ReadVersion(stream));
     return answer([&] {
@@ -56,23 +58,25 @@ class PersistentValue : public IClone, public IPersistStream {
       const ComPtr<Self> loaded = make<Self>();
       RETURN_IF_FAILED(loaded->loadState(stream));
       self() = std::move(*loaded);
-      dirty_ = false;
+      mark(false);
       return S_OK;
     });
   }
   HRESULT Save(IStream* stream, BOOL clearDirty) override {
     RETURN_IF_FAILED(WriteVersion(stream));
     RETURN_IF_FAILED(self().saveState(stream));
-    if (clearDirty) dirty_ = false;
+    if (clearDirty) mark(false);
     return S_OK;
   }
   HRESULT GetSizeMax(ULARGE_INTEGER*) override { return E_NOTIMPL; }
 
  protected:
-  void setDirty() { dirty_ = true; }
+  void setDirty() { mark(true); }
 
  private:
   Self& self() { return static_cast<Self&>(*this); }
+  // Several threads may save one object.
+  void mark(bool dirty) { std::atomic_ref<bool>(dirty_).store(dirty, std::memory_order_relaxed); }
 
   bool dirty_ = false;
 };

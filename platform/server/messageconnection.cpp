@@ -1,6 +1,7 @@
 #include "platform/server/messageconnection.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -91,7 +92,7 @@ class MessageConnection final : public Object<IMessageConnection> {
       };
       withoutToken(request.token, [&] {
         const http::Answer answered = http::fetch(request);
-        longest_ = std::max(longest_, text.size());
+        longest_ = std::max(longest_.load(), text.size());
         check(readReply(request.address, answered, std::move(text), flags).copyTo(reply));
       });
     });
@@ -144,7 +145,7 @@ class MessageConnection final : public Object<IMessageConnection> {
 
   ComPtr<IPropertySet> properties_;
   std::int32_t seconds_ = 300;
-  std::size_t longest_ = 0;  // reply so far
+  std::atomic<std::size_t> longest_ = 0;  // reply so far
   std::optional<http::Address> server_;
   DownloadLimits limits_;
 };

@@ -1,15 +1,25 @@
 // A service works for several clients at once, each on a thread of its own, and goes on with their jobs beside them.
 #include <atomic>
+#include <filesystem>
 #include <functional>
 #include <thread>
 
+#include "platform/carto/map.h"
+#include "platform/carto/publish.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/process.h"
 #include "platform/server/environment.h"
+#include "platform/server/serveradmin.h"
+#include "qiro/server/datastoreutil.h"
+#include "qiro/server/drawing.h"
+#include "qiro/server/layerfiles.h"
+#include "qiro/server/publishing.h"
+#include "qiro/server/storedresults.h"
 #include "tests/server/service.h"
 #include "tests/server/towntools.h"
 #include "tests/support/await.h"
+#include "tests/support/loopbackserver.h"
 
 namespace qiro::test {
 namespace {
@@ -146,6 +156,53 @@ TEST_F(ClientsAtOnce, HaveNoSettingsOfEarlierOnes) {
           query<IGeoProcessor>(own)->SetEnvironment(L"workspace", Variant(folder.file(client).c_str())));
     }).join();
   EXPECT_EQ(found, "");
+}
+
+// The layers of its map, its stored results, and the connection to the server with its data stores.
+TEST_F(ClientsAtOnce, ShareWhatTheServiceHas) {
+  LoopbackServer server;
+  const std::string place = "/gis/rest/admin/data/items parentPath=%2F";
+  const std::string own = folder.path().string();
+  server.answer(place + "fileShares&f=json",
+                {.body = R"({"items": [{"path": "/fileShares/x", "clientPath": ")" + own +
+                         R"(", "info": {"path": "/srv", "dataStoreConnectionType": "replicated"}}]})"});
+  const auto admin =
+      makeServerAdmin(server.url(L"/gis"), create<IMessageConnection>(CLSID_MessageConnection));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto renderer = create<ISimpleRenderer>(CLSID_SimpleRenderer);
+  renderer->put_Symbol(query<ISymbol>(create<IUnknown>(CLSID_SimpleMarkerSymbol)).get());
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 9)).get()));
+  ASSERT_OK(query<IGeoFeatureLayer>(layer)->putref_Renderer(query<IFeatureRenderer>(renderer).get()));
+  const auto shown = query<ILayer>(layer);
+  ASSERT_OK(shown->put_Name(L"Points"));
+  toolboxWith(folder.path().wstring(), L"Garden", L"Raise");
+  const std::wstring stored = folder.file(L"run.rlt");
+  ASSERT_OK(GeoprocessingUtil::RePackLayersTablesGeoprocessingResult(
+      stored.c_str(), folder.file(L"Garden.tbx").c_str(), arrayOf<ILayer>({shown}).get(),
+      create<IArray>(CLSID_Array).get()));
+  forEach([&](int client) {
+    const std::wstring target = folder.file(L"client/" + std::to_wstring(client));
+    for (int time = 0; time < 3; ++time) {
+      ComPtr<IJSONObject> drawing;
+      ComPtr<IGPValue> file;
+      ComPtr<IStringArray> packed;
+      ComPtr<IArray> processes, layers, tables;
+      BString path;
+      EXPECT_OK(GPServerUtil::GetLayerDrawingInfo(layer.get(), drawing.out()));
+      EXPECT_OK(GPServerUtil::LayerToKML(shown.get(), nullptr, (target + L".kmz").c_str(), file.out()));
+      EXPECT_OK(create<ILayerPackager>(CLSID_LayerPackager)
+                    ->Package(arrayOf<ILayer>({shown}).get(), (target + L".lpk").c_str(), nullptr, nullptr));
+      EXPECT_OK(GeoprocessingUtil::UnpackPackage((target + L".lpk").c_str(), packed.out()));
+      EXPECT_OK(packed->get_Element(0, path.out()));
+      std::filesystem::remove_all(toSystemPath(path.view()).parent_path().parent_path());
+      EXPECT_OK(GeoprocessingUtil::UnpackGeoprocessingResult(stored.c_str(), processes.out(), layers.out(),
+                                                             tables.out()));
+      EXPECT_EQ(countOf(processes.get()) + countOf(layers.get()), 2);
+      EXPECT_OK(DataStoreUtil::SwizzlePath(folder.file(L"city.gdb").c_str(), admin.get(), path.out()));
+      EXPECT_EQ(path, L"/srv/city.gdb");
+      for (const wchar_t* const ending : {L".kmz", L".lpk"}) DeleteFileW(target + ending);
+    }
+  });
 }
 
 }  // namespace
