@@ -129,6 +129,20 @@ TEST_F(RastersOnServer, KnowMissingCellsByOddNumbers) {
   }
 }
 
+// PostGIS has no constraint for the size of the large ones, and knows ten digits of that of the others. A raster that
+// nobody can open would take the place of the old one.
+TEST_F(RastersOnServer, KeepTheSizeOfTheirCells) {
+  for (const double size : {112761.82010256781, 1 / 10800.0}) {
+    SCOPED_TRACE(size);
+    char corner[60];
+    std::snprintf(corner, sizeof corner, "%.17g %.17g", 300 * size, -200 * size);
+    run("gdal_create -outsize 300 200 -burn 5 -a_ullr 0 0 " + std::string(corner) + " " + file("flat.tif"));
+    const auto raster = open(folder.file(L"flat.tif"));
+    ASSERT_OK(save(raster.get(), L"flat")) << pendingError();
+    EXPECT_EQ(cellsOf(open(path(L"flat")).get())->layout().grid, cellsOf(raster.get())->layout().grid);
+  }
+}
+
 // German numbers have a comma, and "-1.5" would be -1.
 TEST_F(RastersOnServer, KnowMissingCellsWhereNumbersHaveAComma) {
   ASSERT_OK(save(relief({.type = PixelF32, .noData = -1.5}).get(), L"relief")) << pendingError();

@@ -49,6 +49,15 @@ void addConstraints(Connection& connection, const TableName& table) {
   connection.run(Connection::asOurselves);
 }
 
+// The size of its cells, and whether they are turned. The constraint has ten digits of the size behind the point, and
+// PostGIS cannot make it for some large cells.
+Answer anyTile(Connection& connection, const TableName& table, const std::string& column) {
+  const std::string of = "(" + column + ")", &postgis = connection.postgis();
+  return connection.look("SELECT " + postgis + "st_scalex" + of + ", " + postgis + "st_scaley" + of + ", " +
+                         postgis + "st_skewx" + of + " <> 0 OR " + postgis + "st_skewy" + of + " <> 0 FROM " +
+                         table.quoted() + " WHERE " + column + " IS NOT NULL LIMIT 1");
+}
+
 }  // namespace
 
 std::wstring ServerStore::flawForRasters() {
@@ -85,10 +94,11 @@ TiledRaster ServerStore::describeRaster(Connection& connection, const TableName&
           "'''([0-9A-Fa-f]+)''::')::" +
           postgis +
           "geometry AS extent FROM pg_constraint WHERE conrelid = $3 AND conname = 'enforce_max_extent_' || "
-          "r_raster_column) e WHERE r_table_schema = $1 AND r_table_name = $2 AND same_alignment AND scale_x IS "
-          "NOT NULL AND blocksize_x IS NOT NULL AND pixel_types IS NOT NULL",
+          "r_raster_column) e WHERE r_table_schema = $1 AND r_table_name = $2 AND same_alignment AND "
+          "blocksize_x IS NOT NULL AND pixel_types IS NOT NULL",
       {table.owner, table.table, table.id});
-  if (found.empty())
+  const Answer tile = found.empty() ? Answer() : anyTile(connection, table, identifier(found[0].utf8(0)));
+  if (found.empty() || (tile.empty() && found[0].isNull(2)))
     throw Failure{STG_E_FILENOTFOUND,
                   L"'" + fromUtf8(table.table) +
                       L"' is no raster, or lacks the constraints that tell what its tiles "
@@ -100,7 +110,8 @@ TiledRaster ServerStore::describeRaster(Connection& connection, const TableName&
   raster.column = row.utf8(0);
   raster.srid = static_cast<std::int32_t>(row.integer(1));
   raster.reference = references_.read(connection, raster.srid);
-  raster.cellX = row.real(2), raster.cellY = -row.real(3);
+  raster.cellX = tile.empty() ? row.real(2) : tile[0].real(0);
+  raster.cellY = -(tile.empty() ? row.real(3) : tile[0].real(1));
   raster.tileColumns = static_cast<std::int32_t>(row.integer(4));
   raster.tileRows = static_cast<std::int32_t>(row.integer(5));
   raster.cells = wordsOf(row.utf8(6));
@@ -110,11 +121,8 @@ TiledRaster ServerStore::describeRaster(Connection& connection, const TableName&
   raster.xMin = row.real(9), raster.yMax = row.real(12);
   raster.columns = cellsIn(row.real(10) - row.real(9), raster.cellX);
   raster.rows = cellsIn(row.real(12) - row.real(11), raster.cellY);
-  const std::string column = identifier(raster.column);
-  const Answer turned = connection.look("SELECT " + postgis + "st_skewx(" + column + ") <> 0 OR " + postgis +
-                                        "st_skewy(" + column + ") <> 0 FROM " + table.quoted() + " LIMIT 1");
   raster.overviews = static_cast<std::int32_t>(overviewsOf(connection, table).size());
-  raster.isRotated = !turned.empty() && turned[0].truth(0);
+  raster.isRotated = !tile.empty() && tile[0].truth(2);
   return raster;
 }
 
@@ -161,7 +169,8 @@ void ServerStore::createRaster(std::wstring_view name, ISpatialReference* refere
   change([&](Connection& connection) {
     needRasters(connection);
     const TableName table = names_.forNew(connection, name);
-    writeTiles(connection, table, reference ? references_.idOf(connection, reference) : 0, next);
+    const std::int32_t srid = reference ? references_.idOf(connection, reference) : 0;
+    describeRaster(connection, writeTiles(connection, table, srid, next));  // or it would replace another one
   });
 }
 
