@@ -15,6 +15,7 @@
 #include "platform/raster/rasterutil.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/askedtracker.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -293,6 +294,16 @@ TEST_F(RastersOnServer, HavePyramids) {
   EXPECT_EQ(overviews("copy"), "");
   ASSERT_OK(query<IDataset>(datasetAt(path(L"hills")))->Delete());
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
+}
+
+TEST_F(RastersOnServer, AreOpenedWhileOthersAreReplaced) {
+  for (const wchar_t* const name : {L"heights", L"hills"}) {
+    ASSERT_OK(save(relief({.columns = 600, .rows = 600}).get(), name));
+    ASSERT_OK(query<IRasterPyramid>(datasetAt(path(name)))
+                  ->Build(-1, RSP_NearestNeighbor, qiroCompressionNone, 0, VARIANT_FALSE, nullptr));
+  }
+  const BusyClient other(*onServer, "BEGIN; LOCK TABLE o_2_hills");
+  EXPECT_TRUE(open(path(L"heights")).get() != nullptr) << pendingError();
 }
 
 // The rows of a raster catalog have tables of their own, which no list shows and which go with them.

@@ -9,19 +9,32 @@ const char* const isNoOverview =
     "replace(base[1], '''''', '''') JOIN pg_class r ON r.relnamespace = s.oid AND r.relname = replace(base[2], "
     "'''''', '''') WHERE k.conrelid = c.oid AND starts_with(k.conname, 'enforce_overview_'))";
 
-// The index of constraints is by their names.
+// How the stored expression of a constraint begins a name: by its bytes as numbers, which have signs on most machines.
+template <class Byte>
+static std::string storedName(const std::string& name) {
+  std::string text = "[";
+  for (const char letter : name) text += " " + std::to_string(static_cast<Byte>(letter));
+  return text + " 0";
+}
+
+// The index of constraints is by their names. Whoever asks for the words of one waits for those who replace its table,
+// and they may wait for him: so that is done for the raster's own ones alone.
 std::vector<Overview> overviewsOf(Connection& connection, const TableName& raster) {
   constexpr const char* find = R"(
+WITH own AS MATERIALIZED (SELECT oid, conrelid, conname FROM pg_constraint
+  WHERE conname >= 'enforce_overview_' AND conname < 'enforce_overview`'
+    AND (strpos(conbin::text, $3) > 0 OR strpos(conbin::text, $4) > 0))
 SELECT c.oid, n.nspname, c.relname, substr(k.conname, length('enforce_overview_') + 1),
     substring(k.definition FROM ', (\d+), '),
     replace(substring(k.definition FROM '''((?:[^'']|'''')*)''::name\)'), '''''', '''')
-  FROM (SELECT conrelid, conname, pg_get_constraintdef(oid) AS definition FROM pg_constraint
-    WHERE conname >= 'enforce_overview_' AND conname < 'enforce_overview`') k
+  FROM (SELECT conrelid, conname, pg_get_constraintdef(oid) AS definition FROM own) k
     JOIN pg_class c ON c.oid = conrelid JOIN pg_namespace n ON n.oid = relnamespace
   WHERE strpos(k.definition, format('%L::name, %L::name, ', $1::text, $2::text)) > 0
     AND pg_has_role(relowner, 'USAGE') ORDER BY length(substring(k.definition FROM ', (\d+), ')), 5)";
   std::vector<Overview> result;
-  for (const AnswerRow row : connection.ask(find, {raster.owner, raster.table}))
+  for (const AnswerRow row :
+       connection.ask(find, {raster.owner, raster.table, storedName<signed char>(raster.table),
+                             storedName<unsigned char>(raster.table)}))
     result.push_back({{static_cast<std::uint32_t>(row.integer(0)), row.utf8(1), row.utf8(2)},
                       row.utf8(3),
                       row.utf8(4),
