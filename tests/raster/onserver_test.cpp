@@ -14,8 +14,10 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/support/latebound.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/askedtracker.h"
 #include "tests/support/busyclient.h"
+#include "tests/support/killedchild.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -456,6 +458,30 @@ TEST_F(RastersOnServer, AreReplacedByProcessesInTurn) {
     EXPECT_EQ(status, 0);
   }
   EXPECT_EQ(ask("SELECT count(*) FROM gis.raster_columns"), "1");
+}
+
+// Several processes find what a dead run has left. One of them ends it: they had locked each other out.
+TEST_F(RastersOnServer, OfDeadRunsAreTidiedUpInTurn) {
+  const std::vector<std::wstring> names = {L"heights", L"hills", L"valleys", L"woods"};
+  for (const std::wstring& name : names) ASSERT_OK(save(relief().get(), name.c_str()));
+  closeWorkspace();
+  KilledChild([&] {
+    openWorkspace();
+    auto run = std::make_unique<ReplacedOutputs>(true);
+    for (const std::wstring& name : names) EXPECT_OK(save(relief({.columns = 7}).get(), name.c_str()));
+    return run;
+  });
+  std::vector<pid_t> others;
+  for (int count = 0; count < 8; ++count) {
+    others.push_back(::fork());
+    if (others.back() == 0) {
+      openWorkspace();
+      ::_exit(HasFailure());
+    }
+  }
+  for (const pid_t other : others) ::waitpid(other, nullptr, 0);
+  EXPECT_EQ(ask("SELECT count(*) FROM qiro_catalog.objects WHERE kind = 'aside'"), "0");
+  EXPECT_EQ(ask("SELECT deadlocks FROM pg_stat_database WHERE datname = current_database()"), "0");
 }
 
 // Tools take rasters from the server and put them there, also in place of others; where a database cannot keep

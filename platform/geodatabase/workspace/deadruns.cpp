@@ -41,11 +41,17 @@ void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {
 
 namespace {
 
-// Calls `visit` with the rows of runs that are dead.
+// Calls `visit` with the rows of runs that are dead. Several processes may find them at one moment: one of them ends each,
+// as they would lock each other out.
 template <class Visit>
 void visitAbandoned(store::WorkspaceStore& store, Visit visit) {
-  for (const AsideRow& row : asideRows(store))
-    if (!ClaimedPlaces::all().isTaken(store, row.name)) answer([&] { visit(row); });
+  ClaimedPlaces& places = ClaimedPlaces::all();
+  for (const AsideRow& row : asideRows(store)) {
+    if (places.isTaken(store, row.name) || !places.tryToTake(store, row.name, ClaimedPlaces::holding))
+      continue;
+    answer([&] { visit(row); });
+    places.giveBack(store, row.name, ClaimedPlaces::holding);
+  }
 }
 
 void endAbandonedInDatabase(WorkspaceObject& workspace, Tidying tidying) {
