@@ -16,6 +16,7 @@
 
 #include "platform/os/descriptor.h"
 #include "platform/os/filecopying.h"
+#include "platform/os/filerights.h"
 #include "platform/os/foldernames.h"
 
 namespace qiro {
@@ -168,15 +169,20 @@ bool setCurrentDirectory(std::wstring_view path) { return done(::chdir(toSystemP
 
 namespace {
 
-// Opens a new file beside the target, with the rights that the target has or would be given.
+// For a file that takes the target's place, if there is one.
+void takeRightsOf(const fs::path& target, int file) {
+  struct stat old;
+  if (file >= 0 && ::stat(target.c_str(), &old) == 0) takeRights(file, {old.st_mode & 0777, old.st_gid});
+}
+
+// Opens a new file beside the target.
 int createBeside(const fs::path& target, std::string& name) {
   int file = -1;
   do {
     name = nameBeside(target);
     file = ::open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
   } while (file < 0 && errno == EEXIST);
-  struct stat old;
-  if (file >= 0 && ::stat(target.c_str(), &old) == 0) static_cast<void>(::fchmod(file, old.st_mode & 0777));
+  takeRightsOf(target, file);
   return file;
 }
 
@@ -184,8 +190,7 @@ int createBeside(const fs::path& target, std::string& name) {
 int createUnnamed(const fs::path& target) {
   const fs::path folder = target.has_parent_path() ? target.parent_path() : ".";
   const int file = ::open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0666);
-  struct stat old;
-  if (file >= 0 && ::stat(target.c_str(), &old) == 0) static_cast<void>(::fchmod(file, old.st_mode & 0777));
+  takeRightsOf(target, file);
   return file;
 }
 

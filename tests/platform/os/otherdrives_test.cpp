@@ -432,11 +432,14 @@ TEST(FileRights, AreThoseOfTheOldDataAsFarAsTheUserMayGiveThem) {
       ::umask(022);
       ASSERT_TRUE(writeFileWhole(made.wstring(), "new"));
       takeRights(made, rightsOf(old).value());
+      ASSERT_TRUE(writeFileWhole(old.wstring(), "newer"));  // another file takes its place
     }));
-    struct stat status = {};
-    ASSERT_EQ(::stat(made.c_str(), &status), 0);
-    EXPECT_EQ(status.st_gid, isMember ? office : own);
-    EXPECT_EQ(status.st_mode & 0777, after) << isMember << " " << std::oct << before;
+    for (const fs::path& file : {made, old}) {
+      struct stat status = {};
+      ASSERT_EQ(::stat(file.c_str(), &status), 0);
+      EXPECT_EQ(status.st_gid, isMember ? office : own) << file;
+      EXPECT_EQ(status.st_mode & 0777, after) << file << isMember << " " << std::oct << before;
+    }
   }
 }
 
