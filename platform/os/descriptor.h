@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <utility>
 
@@ -30,6 +31,12 @@ class Opened {
  private:
   int file_;
 };
+
+// The folder itself, and no link to one. Below 0, with the reason in errno, when it cannot be opened.
+int openFolder(const std::filesystem::path& folder);
+
+// Whether a path still leads to an open file: another one may have taken its name.
+bool isStillAt(int file, const std::filesystem::path& path);
 
 // All that a plain file holds. False, with the reason in errno, for one that is longer than `most`, and for
 // pipes and devices, which may never end.

@@ -285,6 +285,16 @@ std::wstring saveTogether(const std::vector<std::wstring>& paths) {
   return lost == errors.end() ? std::wstring() : paths[static_cast<std::size_t>(lost - errors.begin())];
 }
 
+int openFolder(const fs::path& folder) {
+  return ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+}
+
+bool isStillAt(int file, const fs::path& path) {
+  struct stat opened = {}, named = {};
+  return ::fstat(file, &opened) == 0 && ::stat(path.c_str(), &named) == 0 && opened.st_dev == named.st_dev &&
+         opened.st_ino == named.st_ino;
+}
+
 // Some files of the system do not say their size: reading goes on until there is no more.
 bool readAll(int file, std::string& bytes, std::size_t most) {
   struct stat status = {};

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -19,13 +18,6 @@ namespace {
 int openForLock(const char* path) {
   const int file = ::open(path, O_RDWR | O_CLOEXEC | O_NONBLOCK);
   return file >= 0 ? file : ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-}
-
-bool isStillThere(int file, const char* path) {
-  struct stat opened {
-  }, named{};
-  return ::fstat(file, &opened) == 0 && ::stat(path, &named) == 0 && opened.st_ino == named.st_ino &&
-         opened.st_dev == named.st_dev;
 }
 
 using Clock = std::chrono::steady_clock;
@@ -50,7 +42,7 @@ FileTurn::FileTurn(std::wstring_view path, std::chrono::milliseconds patience) {
   const auto end = Clock::now() + patience;
   while (Opened file{openForLock(place.c_str())}) {
     lockBefore(end, file, path);
-    if (!isStillThere(file.get(), place.c_str())) continue;
+    if (!isStillAt(file.get(), place)) continue;
     file_ = file.release();
     return;
   }

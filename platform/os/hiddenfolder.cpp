@@ -31,10 +31,6 @@ using unfinished::isThere;
 constexpr const char* kHolder = ".replacing-";  // and the number of the user
 constexpr mode_t kFileMode = 0600;
 
-int openFolder(const fs::path& path) {
-  return ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-}
-
 // What the disk makes of the owner and mode of a file that this process has just made in the folder and holds
 // open: that cannot be exchanged. None when the folder lies on another disk than what is around it.
 std::optional<struct stat> newFileIn(const fs::path& folder) {

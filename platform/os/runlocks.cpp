@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -37,9 +36,6 @@ off_t byteOf(const fs::path& folder) {
   return byte;
 }
 
-int openFolder(const fs::path& folder) {
-  return ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-}
 int openFile(const fs::path& holder, int how) {
   return ::open((holder / kFile).c_str(), how | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
 }
@@ -82,12 +78,6 @@ bool isByteTaken(int file, off_t byte, const fs::path& holder) {
   return false;
 }
 
-bool isStillThere(int file, const fs::path& holder) {
-  struct stat opened = {}, named = {};
-  return ::fstat(file, &opened) == 0 && ::lstat((holder / kFile).c_str(), &named) == 0 &&
-         opened.st_ino == named.st_ino;
-}
-
 [[noreturn]] void refuseUnlocked(const fs::path& place, int error) {
   throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(place.string()) +
                                     L"' cannot make room for new data: its disk cannot lock files (" +
@@ -114,7 +104,7 @@ class RunLock::File {
     const std::lock_guard lock(all().mutex);
     std::erase_if(all().files, [](const auto& known) { return known.second.expired(); });
     std::weak_ptr<File>& known = all().files[holder];
-    if (auto file = known.lock(); file && isStillThere(file->get(), holder)) return file;
+    if (auto file = known.lock(); file && isStillAt(file->get(), holder / kFile)) return file;
     const int opened = openFile(holder, O_RDWR | O_CREAT);
     if (opened < 0) return nullptr;
     const auto file = std::make_shared<File>(opened);
@@ -145,7 +135,7 @@ bool RunLock::takeByte(Patience patience) {
     if (isNowhere || (hasNoRoom && patience == now)) return false;
     const int error = file ? lockBytes(file->get(), byte_, 1) : errno;
     if (error != 0 && error != EAGAIN) throw Unreadable(holder_ / kFile, error);
-    if (error == 0 && isStillThere(file->get(), holder_)) return file_ = file, true;
+    if (error == 0 && isStillAt(file->get(), holder_ / kFile)) return file_ = file, true;
     if (error != 0 && patience == now && isByteTaken(file->get(), byte_, holder_)) return false;
     if (std::chrono::steady_clock::now() > end)
       throw Failure{HRESULT_FROM_WIN32(33), L"'" + fromUtf8(holder_.parent_path().string()) +
@@ -217,7 +207,7 @@ void RunLock::removeEmpty(const fs::path& holder) noexcept {
   if (hasRuns(holder) || File::openIn(holder)) return;  // or it is for the turn of another thread
   if (const Opened file(openFile(holder, O_RDWR)); file) {
     if (lockBytes(file.get(), 0, 0) != 0 || hasRuns(holder)) return;
-    if (isStillThere(file.get(), holder)) ::unlink((holder / kFile).c_str());
+    if (isStillAt(file.get(), holder / kFile)) ::unlink((holder / kFile).c_str());
   }
   ::rmdir(holder.c_str());
 }

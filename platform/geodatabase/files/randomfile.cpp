@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "platform/com/answer.h"
+#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 
 namespace qiro::store {
@@ -48,11 +49,7 @@ std::uint64_t RandomFile::size() const {
   return fstat(file_, &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
 }
 
-bool RandomFile::isAt(const std::wstring& path) const {
-  struct stat own = {}, there = {};
-  return fstat(file_, &own) == 0 && stat(toSystemPath(path).c_str(), &there) == 0 &&
-         own.st_dev == there.st_dev && own.st_ino == there.st_ino;
-}
+bool RandomFile::isAt(const std::wstring& path) const { return isStillAt(file_, toSystemPath(path)); }
 
 std::int64_t RandomFile::changedAt() const {
   struct stat status = {};
