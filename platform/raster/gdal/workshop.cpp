@@ -1,6 +1,7 @@
 #include "platform/raster/gdal/workshop.h"
 
 #include "platform/com/answer.h"
+#include "platform/os/asidefiles.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
@@ -43,7 +44,7 @@ Workshop::~Workshop() {
 void Workshop::bringFilesElsewhere(const std::wstring& path) {
   const fs::path temporary = toSystemPath(privateTemporaryFolder());
   try {
-    HiddenFolder::abandoned(temporary, Tidying::ofThisMachine, [](HiddenFolder& left) { left.remove(); });
+    AsideFiles::endAbandoned(temporary, Tidying::ofThisMachine, [](const auto&) { return true; });
     onThisMachine_.emplace(temporary);
     bringFiles(path, onThisMachine_->path());
   } catch (...) {

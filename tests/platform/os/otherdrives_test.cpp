@@ -10,6 +10,7 @@
 #include "platform/os/asidefiles.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
+#include "platform/os/folders.h"
 #include "platform/raster/rasterstore.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/platform/os/poordrive.h"
@@ -391,6 +392,26 @@ TEST(TwoMachines, PutNoPyramidsBesideARasterThatIsAnotherOneByNow) {
 }
 
 // As from a backup of the folder, or a drive that has become write-protected: nobody can tidy up there.
+// What their drive cannot do is done beside the temporary files, where a tool may have died as well.
+TEST(Rasters, ThatAreWorkedOnElsewhereLeaveTheOldDataThereAlone) {
+  const TemporaryFolder folder;
+  const Output &lots = kOutputs[1], &heights = kOutputs[2];
+  const fs::path temporary = toSystemPath(privateTemporaryFolder());
+  writeSized(placeOf(temporary, lots), lots.kind, 3);
+  KilledChild([&] {
+    auto run = std::make_unique<ReplacedOutputs>(true);
+    replaceSized(placeOf(temporary, lots), lots.kind, 7);
+    return run;
+  });
+  writeSized(placeOf(folder.path(), heights), heights.kind, 600);
+  poorDrive = {.folder = folder.path().string(), .hasSymbolicLinks = false};
+  const auto raster = placeOf(folder.path(), heights).open();
+  EXPECT_OK(query<IRasterPyramid>(raster)->Build(-1, RSP_NearestNeighbor, 0, 0, VARIANT_FALSE, nullptr));
+  poorDrive = {};
+  EXPECT_EQ(sizeIn(temporary, lots), 3);
+  EXPECT_OK(query<IDataset>(placeOf(temporary, lots).open())->Delete());
+}
+
 TEST(ReadOnlyDrives, ShowTheOldDataOfARunThatDied) {
   const TemporaryFolder folder;
   const fs::path data = folder.path() / "data", drive = folder.path() / "drive";
