@@ -1,5 +1,4 @@
-// The geoprocessor: one set of environments and toolboxes, and every way to run
-// a tool with them.
+// The geoprocessor: one set of environments and toolboxes, and every way to run a tool with them.
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -51,8 +50,7 @@ std::wstring pathOf(IGPToolbox& toolbox) {
   return path.IsEmpty() ? std::wstring() : canonicalPath(path.view());
 }
 
-// A misspelt type is the author's to hear of when he adds the toolbox, not his
-// users' when they call a tool.
+// A misspelt type is the author's to hear of when he adds the toolbox, not his users' when they call a tool.
 HRESULT checkParameters(IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> tools;
   RETURN_IF_FAILED(toolbox.get_Tools(tools.out()));
@@ -72,12 +70,10 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
         cancel_(create<ITrackCancel>(CLSID_TrackCancel)),
         utilities_(create<IGPUtilities>(CLSID_GPUtilities)) {}
 
-  HRESULT
-  get_EnvironmentManager(IGPEnvironmentManager** environments) override {
+  HRESULT get_EnvironmentManager(IGPEnvironmentManager** environments) override {
     return environments_.copyTo(environments);
   }
-  HRESULT
-  putref_EnvironmentManager(IGPEnvironmentManager* environments) override {
+  HRESULT putref_EnvironmentManager(IGPEnvironmentManager* environments) override {
     return environments ? (environments_ = environments, S_OK) : E_POINTER;
   }
   HRESULT get_CancelTracker(ITrackCancel** cancel) override { return cancel_.copyTo(cancel); }
@@ -371,8 +367,7 @@ HRESULT GeoProcessor::Command(const wchar_t* command, BSTR* answer) {
   return hr;
 }
 
-// The result has a process of its own: the caller may change his, and run it
-// with other settings.
+// The result has a process of its own: the caller may change his, and run it with other settings.
 ComPtr<IMdProcess> recordOf(IMdProcess* process, IGPTool* tool, IArray* parameters, IGPMessages* messages,
                             IGPEnvironmentManager* settings) {
   const auto record = processOfRun(tool, parameters, messages, settingsOfRun(settings).get());
@@ -501,8 +496,7 @@ HRESULT GeoProcessor::ListToolboxes(const wchar_t* pattern, BSTR* names) {
 class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
  public:
   HRESULT GetGeoprocessor(IGeoProcessorImpl** geoprocessor) override {
-    ComPtr<IGeoProcessorImpl> left;  // by a thread that has ended: its settings
-                                     // were those of another client, say
+    ComPtr<IGeoProcessorImpl> left;  // by a thread that has ended: its settings may be another client's
     const std::lock_guard lock(mutex());
     OfThread& mine = shared()[std::this_thread::get_id()];
     if (mine.thread != threadNumber()) left = std::exchange(mine, {threadNumber(), nullptr}).geoprocessor;
