@@ -7,6 +7,10 @@
 #include <string>
 #include <string_view>
 
+#include "platform/com/answer.h"
+#include "platform/os/files.h"
+#include "platform/os/utf8.h"
+
 namespace qiro {
 namespace {
 
@@ -83,6 +87,26 @@ bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   // More programs read system files than are known here.
   const bool isSystem = withLetters(file.extension().string(), std::tolower) == kOfSystem[0];
   return !isReadByOthers(dataset, file) && !(isSystem && isThere(file));
+}
+
+void refuseOtherHeader(const fs::path& dataset, const fs::path& comingFrom) {
+  const auto nameOf = [](const fs::path& file) { return L"'" + fromUtf8(file.filename().string()) + L"'"; };
+  for (const auto& [files, readers] : kReadings) {
+    const fs::path reader = files[0] == kOfSystem[0] ? fs::path() : neighbour(dataset, readers, isThere);
+    if (reader.empty()) continue;
+    for (const std::string_view ending : files) {
+      const fs::path own = fs::path(comingFrom).replace_extension(ending),
+                     there = fs::path(dataset).replace_extension(ending);
+      std::string now, before;
+      if (!isThere(own) || !isThere(there)) continue;
+      if (readFile(fromUtf8(own.string()), now) && readFile(fromUtf8(there.string()), before) &&
+          now == before)
+        continue;
+      throw Failure{E_ACCESSDENIED, nameOf(dataset) + L" and " + nameOf(reader) + L" would both read " +
+                                        nameOf(there) +
+                                        L", and differ in it. Give one of them another name."};
+    }
+  }
 }
 
 bool readsSystemFile(const fs::path& dataset) {

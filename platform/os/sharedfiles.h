@@ -11,6 +11,10 @@ bool isReadByOthers(const std::filesystem::path& dataset, const std::filesystem:
 // Whether the file can come to lie beside a dataset, in place of one that is there, and nothing else changes.
 bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
+// Throws when a dataset would bring a file that another one in its new place reads too, and finds changed then: a header
+// of cells, or a place on the map. Of coordinate systems `refuseOtherSystem` knows which say the same.
+void refuseOtherHeader(const std::filesystem::path& dataset, const std::filesystem::path& comingFrom);
+
 // Whether a dataset takes its coordinate system from its ".prj". Many pictures bring it themselves.
 bool readsSystemFile(const std::filesystem::path& dataset);
 // Another one beside this that does so from the same file; empty for none.

@@ -141,6 +141,7 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   const std::vector<std::wstring> files = filesOfRaster(from);
   const fs::path raster = toSystemPath(files.front()), target = pathOfNew(to);
   refuseOtherSystem(target, raster);
+  refuseOtherHeader(target, raster);
   DraftFiles renamed(raster.parent_path());
   std::vector<std::string> old;
   // Files that name each other are written anew, all others only get another name.

@@ -13,6 +13,7 @@
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
 #include "platform/os/settledfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
@@ -108,6 +109,7 @@ class RasterFolder final : public RasterStore {
     const auto old = isTaken ? setAside(name) : nullptr;
     try {
       refuseOtherSystem(target, fs::path(toUtf8(path)));
+      refuseOtherHeader(target, fs::path(toUtf8(path)));
       draft->keep(toUtf8(name));
     } catch (...) {
       if (old) old->bringBack();

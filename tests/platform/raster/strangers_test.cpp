@@ -137,6 +137,15 @@ TEST_F(RastersOfStrangers, LeaveWhatOthersNeed) {
   EXPECT_OK(dataset(L"e.bsq")->Rename(L"f.bsq"));
   EXPECT_EQ(numbersOf(open(L"e.bil").get()), cells);
   EXPECT_EQ(numbersOf(open(L"f.bsq").get()), cells);
+
+  // One that lies otherwise would put its own in that place.
+  run("gdal_translate -q -of EHdr -outsize 3 3 " + file("map.tif") + " " + file("small.bip"));
+  ComPtr<IDataset> copy;
+  EXPECT_NE(dataset(L"small.bip")->Copy(L"e.bip", workspace.get(), copy.out()), S_OK);
+  EXPECT_NE(dataset(L"small.bip")->Rename(L"e.bip"), S_OK);
+  EXPECT_NE(pendingError().find("would both read 'e.hdr'"), std::string::npos);
+  EXPECT_EQ(numbersOf(open(L"e.bil").get()), cells);
+  EXPECT_OK(dataset(L"small.bip")->Copy(L"g.bip", workspace.get(), copy.out()));
 }
 
 // "e.prj" tells the system of "e.bil" and of "e.shp".
