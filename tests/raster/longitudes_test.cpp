@@ -74,6 +74,18 @@ TEST_F(RasterLongitudes, AreThoseOfTheExtentAlsoForOtherMaps) {
   }
 }
 
+// No cell of the world's map is far from the pole's, wherever that map begins.
+TEST_F(RasterLongitudes, AreAllUnderAMaskAroundAPole) {
+  run("gdal_create -outsize 144 72 -burn 5 -a_srs EPSG:4326 -a_ullr 0 90 360 -90 " + file("world.tif"));
+  run("gdal_create -outsize 160 160 -burn 1 -a_srs EPSG:3031 -a_ullr -2000000 2000000 2000000 -2000000 " +
+      file("pole.tif"));
+  gp.put(L"mask", L"pole.tif");
+  ASSERT_EQ(tool(L"ReplaceValues_raster", {L"world.tif", L"1 2 3", L"out.tif"}), S_OK) << messages;
+  const std::vector<double> cells = cellsOf("out.tif");
+  ASSERT_EQ(cells.size(), 144 * 72);
+  EXPECT_EQ(std::count(cells.end() - 5 * 144, cells.end(), 5), 5 * 144);  // to 77.5 degrees south
+}
+
 // Areas from 0 to 360 degrees and from -180 to 180 are the same ones, to whichever grid they are brought.
 TEST_F(RasterLongitudes, HaveTheCellsOfAreasOfEitherKind) {
   for (const auto& [name, west] : {std::pair("east", 0), {"west", -360}}) {

@@ -8,17 +8,25 @@
 
 #include "platform/com/answer.h"
 #include "platform/raster/gdal/views.h"
+#include "platform/raster/onmap.h"
 
 namespace qiro::raster {
 namespace {
 
 class CellsByParts final : public CellSource {
  public:
-  explicit CellsByParts(const View& view) : view_(view) {}
+  explicit CellsByParts(const View& view) : view_(view), mostRows_(rowsAtOnce(view)) {}
   const Layout& layout() const override { return view_.layout; }
 
   // Who reads a raster block by block asks for the same window of each band.
   void read(std::int32_t band, const Window& window, void* cells) override {
+    if (window.rows > mostRows_) {
+      Window above = window, below = window;
+      above.rows = mostRows_, below.row += mostRows_, below.rows -= mostRows_;
+      read(band, above, cells);
+      const std::size_t size = above.cells() * cellBytes(view_.layout.type);
+      return read(band, below, static_cast<char*>(cells) + size);
+    }
     if (!part_ || !isSame(window)) compute(window);
     readCells(part_.get(), band, {0, 0, window.columns, window.rows}, view_.layout.type, cells);
   }
@@ -45,6 +53,7 @@ class CellsByParts final : public CellSource {
   }
 
   View view_;
+  std::int32_t mostRows_;
   Window window_;
   Dataset part_;
 };
@@ -112,6 +121,14 @@ std::shared_ptr<CellSource> pickedCells(const View& view) {
   grid.xMin += left * grid.cellX, grid.yMax -= top * grid.cellY;
   grid.columns = right - left, grid.rows = bottom - top;
   return std::make_shared<PickedCells>(view.source, grid);
+}
+
+std::int32_t rowsAtOnce(const View& view) {
+  const Layout &source = view.source->layout(), &wanted = view.layout;
+  const double turn = turnOf(wanted.system.get());
+  const bool isOfPole =
+      std::isfinite(turn) && source.system && holdsPole(source.grid.extent(), *source.system);
+  return isOfPole ? std::max(static_cast<std::int32_t>(turn / 6 / wanted.grid.cellY), 1) : wanted.grid.rows;
 }
 
 std::shared_ptr<CellSource> cellsByParts(const View& view) { return std::make_shared<CellsByParts>(view); }

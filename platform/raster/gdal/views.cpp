@@ -356,7 +356,8 @@ static bool isCoarse(const View& view) {
 
 std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType) {
   const bool whole = showsWholeCells(view);
-  if (!whole && isCoarse(view)) {
+  constexpr std::int32_t kRowsOfBlock = 128;
+  if (!whole && (isCoarse(view) || rowsAtOnce(view) < std::min(view.layout.grid.rows, kRowsOfBlock))) {
     View picked = view;
     picked.source = pickedCells(view);
     return picked.source ? datasetOfView(picked) : datasetOf(cellsByParts(view));

@@ -32,6 +32,9 @@ std::shared_ptr<void> datasetOfView(const View& view, std::int32_t dataType = 0)
 // Computes the view's cells straight into a file, in several threads.
 void warpInto(DatasetHandle target, const View& view, std::int32_t threads, const Progress& progress);
 
+// The warper loses some of a raster around a pole where it computes the cells up to the other pole with them, which has
+// no place there. So many rows are safe.
+std::int32_t rowsAtOnce(const View& view);
 // The same cells, computed when they are read, with little memory however many of the source lie below each.
 std::shared_ptr<CellSource> cellsByParts(const View& view);
 // Of each cell the one of the source that lies below its centre, in the source's own type, where it has some:
