@@ -214,14 +214,21 @@ void Program::bringOpened(const ScriptNeeds::Opened& opened) {
   tellOfNamesWithOwner(path, names);
 }
 
-// A text that names a single table changes with it; what stands for several cannot.
+// A text that names a single table changes with it; what stands for several cannot, nor what their names begin with.
 void Program::tellOfNamesWithOwner(const String& connection, const std::vector<String>& tables) const {
-  for (const std::wstring& pattern : needs_->patterns) {
+  const auto tellOf = [&](const std::wstring& text, const std::wstring& pattern) {
     const auto isMeant = [&](const String& table) { return matchesWildcard(lowered(table), pattern); };
-    if (namesOwner(pattern) && std::ranges::any_of(tables, isMeant))
-      warnOnce(L"'" + nameOf(path_) + L"' looks for '" + pattern + L"' behind the connection '" + connection +
+    if (namesOwner(text) && std::ranges::any_of(tables, isMeant))
+      warnOnce(L"'" + nameOf(path_) + L"' looks for '" + text + L"' behind the connection '" + connection +
                L"'. In the package tables are called without their owners, and are not found so.");
-  }
+  };
+  const auto isTable = [&](const std::wstring& word) {
+    return std::ranges::any_of(
+        tables, [&](const String& table) { return (L"." + lowered(table)).ends_with(L"." + word); });
+  };
+  for (const std::wstring& pattern : needs_->patterns) tellOf(pattern, pattern);
+  for (const std::wstring& word : needs_->words)
+    if (!isTable(word)) tellOf(word, word + L"*"), tellOf(word, L"*." + word + L"*");
 }
 
 void Program::bringFolder(const String& folder) {
