@@ -32,7 +32,8 @@ struct ParameterInfo {
 HRESULT parameters(std::initializer_list<ParameterInfo> infos, IArray** out);
 
 // For UpdateParameters: an output that nobody named gets a free path in the scratch workspace, or else in the
-// current one, after its input and the tool. It follows when the input changes.
+// current one, after its input and the tool. It follows when the input changes. Hosts say by put_Altered which values
+// somebody has given.
 void proposeOutput(IGPFunction* tool, IGPEnvironmentManager* environments, IArray* values,
                    std::int32_t output, std::int32_t input);
 
