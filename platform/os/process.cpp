@@ -115,6 +115,7 @@ DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& a
     ::posix_spawn_file_actions_adddup2(&files, descriptorOf(input), STDIN_FILENO);
   if (errors != INVALID_HANDLE_VALUE)
     ::posix_spawn_file_actions_adddup2(&files, descriptorOf(errors), STDERR_FILENO);
+  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
   std::vector<std::string> environment = environmentWith(known.variables);
   const int error = ::posix_spawn(&id, texts[0].c_str(), &files, nullptr, pointersTo(texts).data(),
                                   pointersTo(environment).data());

@@ -22,7 +22,8 @@ void Sleep(DWORD milliseconds);
 
 // Starts a program with this process's environment and folder; its id, or 0 and lastError().
 // The program is named by its path and run without a shell. It reads `input` as its standard input, from
-// where that stands, and writes its standard error to `errors`; without them it shares this process's.
+// where that stands, and writes its standard error to `errors`; without them it shares this process's. It gets nothing else
+// that is open here: a client of a service would wait for the end of his connection until the program has ended, too.
 DWORD startProcess(std::wstring_view program, const std::vector<std::wstring>& arguments = {},
                    HANDLE input = INVALID_HANDLE_VALUE, HANDLE errors = INVALID_HANDLE_VALUE);
 // Programs that are started from now on have this value of a variable. In this process it stays as it is.

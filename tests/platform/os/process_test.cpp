@@ -1,6 +1,8 @@
 #include "platform/os/process.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
 
 #include <set>
 
@@ -32,6 +34,17 @@ TEST(Process, RunsEndsAndIsEnded) {
   EXPECT_EQ(endOf(slow), 128U + 9U);
   EXPECT_EQ(startProcess(L"/no/such/program"), 0U);
   EXPECT_FALSE(terminateProcess(GetCurrentProcessId())) << "only what was started here";
+}
+
+TEST(Process, HoldsNoConnectionOfItsCaller) {
+  int ends[2];
+  ASSERT_EQ(::pipe(ends), 0);
+  const DWORD other = startProcess(L"/bin/sleep", {L"600"});
+  ::close(ends[1]);
+  pollfd connection{ends[0], POLLIN, 0};
+  EXPECT_EQ(::poll(&connection, 1, 10'000), 1) << "its end is not seen";
+  ::close(ends[0]);
+  EXPECT_TRUE(terminateProcess(other));
 }
 
 TEST(ChildTalk, EndsWithTheToolThatWaitsForAnAnswer) {
