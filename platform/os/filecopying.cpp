@@ -3,7 +3,9 @@
 #include <fcntl.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <array>
 #include <cerrno>
 
 #include "platform/com/answer.h"
@@ -18,20 +20,34 @@ namespace {
 
 std::error_code lastOne() { return {errno, std::generic_category()}; }
 
+// From where both are, and 0 at the end. Not every drive lets the system do it by itself.
+ssize_t copyPiece(int from, int to) {
+  const ssize_t sent = ::sendfile(to, from, nullptr, 1 << 30);
+  if (sent >= 0 || (errno != EINVAL && errno != ENOSYS)) return sent;
+  std::array<char, 1 << 16> bytes;
+  const ssize_t count = ::read(from, bytes.data(), bytes.size());
+  for (ssize_t done = 0; done < count;) {
+    const ssize_t written = ::write(to, bytes.data() + done, static_cast<std::size_t>(count - done));
+    if (written < 0) return written;
+    done += written;
+  }
+  return count;
+}
+
 // The standard library's copy fails where a drive knows no modes.
 std::error_code copyWithMode(const fs::path& from, const fs::path& to) {
-  constexpr std::size_t kPiece = 1 << 30;
   struct stat status = {};
   const Opened source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   if (!source || ::fstat(source.get(), &status) != 0) return lastOne();
   if (!S_ISREG(status.st_mode)) return std::make_error_code(std::errc::not_supported);
   const mode_t mode = status.st_mode & ALLPERMS;
-  const Opened target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  Opened target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (!target) return lastOne();
   static_cast<void>(::fchmod(target.get(), mode));
   ssize_t count = 1;
-  while (count > 0) count = ::sendfile(target.get(), source.get(), nullptr, kPiece);
-  return count < 0 ? lastOne() : std::error_code();
+  while (count > 0) count = copyPiece(source.get(), target.get());
+  // Network drives may say only here that they have no room.
+  return count < 0 || ::close(target.release()) != 0 ? lastOne() : std::error_code();
 }
 
 }  // namespace

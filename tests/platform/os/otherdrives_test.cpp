@@ -72,6 +72,7 @@ const Drive kDrives[] = {
       .hasModes = false,
       .hasTimes = false,
       .savesFolders = false,
+      .sendsFiles = false,
       .lockError = EOPNOTSUPP}},
 };
 
@@ -430,6 +431,14 @@ TEST(ReadOnlyDrives, ShowTheOldDataOfARunThatDied) {
     });
     EXPECT_EQ(sizeIn(drive, output), 3) << narrow(output.name);
   }
+}
+
+TEST(Copies, FailWhereADriveTellsAtTheEndThatItIsFull) {
+  const TemporaryFolder folder;
+  ASSERT_TRUE(writeFileWhole(folder.file(L"from"), "bytes"));
+  poorDrive = {.folder = folder.path().string(), .closeError = EDQUOT};
+  EXPECT_FALSE(CopyFileW(folder.file(L"from"), folder.file(L"to"), true));
+  poorDrive = {};
 }
 
 // As somebody else: 0664 is what a group shares, and 022 what most people have.

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -91,6 +92,17 @@ extern "C" int futimens(int file, const timespec* times) noexcept {
 extern "C" int utimensat(int folder, const char* path, const timespec* times, int how) noexcept {
   static auto* const own = systemsOwn(&utimensat, "utimensat");
   return poorDrive.hasTimes || !isOnPoorDrive(path) ? own(folder, path, times, how) : refuse(EPERM);
+}
+extern "C" ssize_t sendfile(int to, int from, off_t* offset, size_t count) noexcept {
+  static auto* const own = systemsOwn(&sendfile, "sendfile");
+  return poorDrive.sendsFiles || !isOnPoorDrive(from) ? own(to, from, offset, count) : refuse(EINVAL);
+}
+extern "C" int close(int file) {
+  static auto* const own = systemsOwn(&close, "close");
+  const bool fails =
+      poorDrive.closeError != 0 && (::fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY && isOnPoorDrive(file);
+  const int closed = own(file);
+  return fails ? refuse(poorDrive.closeError) : closed;
 }
 extern "C" int gethostname(char* name, size_t size) noexcept {
   static auto* const own = systemsOwn(&gethostname, "gethostname");

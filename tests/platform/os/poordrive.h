@@ -9,8 +9,10 @@ namespace qiro::test {
 
 struct PoorDrive {
   std::string folder = {};  // empty for none
-  bool hasLinks = true, hasSymbolicLinks = true, hasModes = true, hasTimes = true, savesFolders = true;
+  bool hasLinks = true, hasSymbolicLinks = true, hasModes = true, hasTimes = true, savesFolders = true,
+       sendsFiles = true;
   int lockError = 0;           // of locks on bytes
+  int closeError = 0;          // of files that were written
   int changesUntilDeath = -1;  // never
 };
 extern PoorDrive poorDrive;
