@@ -118,6 +118,15 @@ TEST_P(ScriptRows, NumbersThatAFieldRoundsAreTold) {
       row.put(L"NUM", number);
       rows.call(L"UpdateRow", {row.variant()});
     }
+    // A child leaves that to its parent, with the rows.
+    std::fflush(stdout);
+    const pid_t child = fork();
+    if (child == 0) {
+      rows = Script(Variant()), gp = Script(Variant());
+      std::fflush(stdout);
+      _exit(0);
+    }
+    waitpid(child, nullptr, 0);
     Script added = gp.call(L"InsertCursor", {path()});
     Script row = added.call(L"NewRow");
     row.put(L"NUM", Variant(1.5));

@@ -234,15 +234,18 @@ HRESULT GpEnumObject::checkProcess() const {
 
 HRESULT GpEnumObject::closeCursor() {
   auto rows = std::exchange(rows_, nullptr);
+  const auto rounded = std::exchange(rounded_, {});
   current_.reset();
   traits_.reset();
-  for (const auto& [field, times] : std::exchange(rounded_, {}))
+  if (!rows) return S_OK;
+  if (forks_ != forksSoFar()) return leaveToParent(std::move(rows)), S_OK;
+  RETURN_IF_FAILED(rows->close());
+  for (const auto& [field, times] : rounded)
     tell(&GpScriptBase::AddWarning,
          times == 1 ? String::formatted(L"1 value of '%s' was rounded: the field takes whole numbers.", field)
                     : String::formatted(L"%d values of '%s' were rounded: the field takes whole numbers.",
                                         times, field));
-  if (rows && forks_ != forksSoFar()) return leaveToParent(std::move(rows)), S_OK;
-  return rows ? rows->close() : S_OK;
+  return S_OK;
 }
 
 HRESULT GpEnumObject::show(ComPtr<GpCursorRow> row, IDispatch** object) {
