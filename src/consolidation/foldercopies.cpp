@@ -36,6 +36,7 @@
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/outsidedata.h"
 #include "src/consolidation/warnings.h"
+#include "src/utilities/folderworkspaces.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -324,14 +325,6 @@ String pathOf(IDataElement& element) {
   return path.c_str();
 }
 
-ComPtr<IWorkspace> openFolder(const String& path) {
-  const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
-  ComPtr<IWorkspace> folder;
-  if (!factory) throw E_FAIL;
-  check(factory->OpenFromFile(path, 0, folder.out()));
-  return folder;
-}
-
 String placeOf(IWorkspace& workspace) {
   BString path;
   check(workspace.get_PathName(path.out()));
@@ -483,7 +476,7 @@ ComPtr<IDataElement> copyWorkspace(PackageRun& run, IDataElement& source) {
   auto workspace = query<IWorkspace>(opened);
   const bool isPlainFolder = !workspace;
   if (isPlainFolder) {
-    workspace = openFolder(path);
+    workspace = folderWorkspace(path);
     name = nameOf(workspace.get());
   }
 
@@ -518,7 +511,7 @@ ComPtr<IDataElement> copyFileData(PackageRun& run, IDataElement& source) {
   }
   const FileSystemPath file(path);
   if (!file.Exists()) throw Failure{STG_E_FILENOTFOUND, L"There is no file '" + path.str() + L"'."};
-  const auto folder = openFolder(file.GetPath());
+  const auto folder = folderWorkspace(file.GetPath());
   if (isKeptByReference(run, path) || run.targets.isOne(placeOf(*folder))) return itself;
   if (run.options.schemaOnly && isTableFile(path)) {
     GeoprocessingUtil::GenerateSchemaWarningMessage(path);

@@ -27,6 +27,7 @@
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/warnings.h"
+#include "src/utilities/folderworkspaces.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -138,13 +139,7 @@ ComPtr<IDataset> placeholder(IRaster& raster, IEnvelope* extent, Target& target,
   return query<IDataset>(saved);
 }
 
-ComPtr<IWorkspace> openFolder(const String& path) {
-  const auto factory = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
-  ComPtr<IWorkspace> folder;
-  if (!factory) throw E_FAIL;
-  check(factory->OpenFromFile(path, 0, folder.out()));
-  return folder;
-}
+ComPtr<IWorkspace> openFolder(const String& path) { return folderWorkspace(path, qiroDTRasterDataset); }
 
 // Into a geodatabase of the package, or as a file into a folder.
 ComPtr<IDataset> copyInto(PackageRun& run, const Source& source, Target& target, const String& name,

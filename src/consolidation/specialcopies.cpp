@@ -18,6 +18,7 @@
 #include "src/consolidation/packrows.h"
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/toolboxes/handedon.h"
+#include "src/utilities/folderworkspaces.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -99,10 +100,7 @@ ComPtr<IDataset> copyShapefile(PackageRun& run, const Source& source, Target& ta
     return datasetIn(run, copy);
   }
   // Rows that are deleted stay in such files: only those that are wanted are written.
-  ComPtr<IWorkspace> workspace;
-  const auto factory = create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory);
-  if (!factory) throw E_FAIL;
-  check(factory->OpenFromFile(FileSystemPath(copy).GetPath(), 0, workspace.out()));
+  const auto workspace = folderWorkspace(FileSystemPath(copy).GetPath());
   CopyOptions how{.schemaOnly = options.schemaOnly,
                   .reference = options.spatialReference.get(),
                   .filter = wanted.get(),

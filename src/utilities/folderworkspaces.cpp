@@ -1,17 +1,25 @@
 #include "src/utilities/folderworkspaces.h"
 
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
 
 namespace qiro {
 
-ComPtr<IWorkspace> openFolderWorkspace(const String& folder, qiroDatasetType type) {
+ComPtr<IWorkspace> folderWorkspace(const String& folder, qiroDatasetType type) {
   const bool ofRasters = type == qiroDTRasterDataset || type == qiroDTRasterBand;
   const auto factory =
       create<IWorkspaceFactory>(ofRasters ? CLSID_RasterWorkspaceFactory : CLSID_ShapefileWorkspaceFactory);
   ComPtr<IWorkspace> workspace;
-  if (factory) factory->OpenFromFile(folder, 0, workspace.out());
+  if (!factory) throw E_FAIL;
+  check(factory->OpenFromFile(folder, 0, workspace.out()));
+  return workspace;
+}
+
+ComPtr<IWorkspace> openFolderWorkspace(const String& folder, qiroDatasetType type) {
+  ComPtr<IWorkspace> workspace;
+  answer([&] { workspace = folderWorkspace(folder, type); });
   return workspace;
 }
 

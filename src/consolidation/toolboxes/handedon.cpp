@@ -16,11 +16,13 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/scripts/programparts.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolboxes/toolwalk.h"
 #include "src/consolidation/warnings.h"
+#include "src/utilities/folderworkspaces.h"
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
@@ -94,17 +96,6 @@ String holderOf(const String& path) {
   return database.IsEmpty() || database == path ? FileSystemPath(path).GetPath() : database;
 }
 
-ComPtr<IWorkspace> workspaceAt(const PackageRun& run, const String& holder) {
-  ComPtr<IUnknown> opened;
-  ComPtr<IWorkspace> folder;
-  if (!GPCatalogPath(holder).GetDatabase().IsEmpty()) {
-    check(run.utilities->OpenDatasetFromPath(holder, opened.out()));
-    return query<IWorkspace>(opened);
-  }
-  check(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)->OpenFromFile(holder, 0, folder.out()));
-  return folder;
-}
-
 // --- One place for both --------------------------------------------------------------------------------------
 
 // Tools name their outputs in many ways: in models, tasks and defaults.
@@ -151,8 +142,9 @@ bool isMadeByTools(const PackageRun& run, const String& path) {
 
 String placeToBeMade(PackageRun& run, const String& path) {
   const String holder = holderOf(path);
-  Target& target = run.targetOf(workspaceAt(run, holder));
-  if (GPCatalogPath(holder).GetDatabase().IsEmpty()) {
+  const bool isFolder = GPCatalogPath(holder).GetDatabase().IsEmpty();
+  Target& target = run.targetOf(isFolder ? folderWorkspace(holder) : workspaceAt(run, holder));
+  if (isFolder) {
     run.tools.scriptFolders.insert(target.folder().str());
     return target.folderPath() + L"/" + target.fileName(FileSystemPath(path).GetFile());
   }
