@@ -342,7 +342,7 @@ void Program::bringDataOf(const String& geodatabase) {
 void Program::bringWhatIsMade(const String& holder) {
   if (run_.tools.made.isEmpty()) return;
   for (const std::wstring& word : needs_->words)
-    if (const String* const path = run_.tools.made.find(holder + L"/" + word); path && !isHere(*path))
+    if (const String* const path = run_.tools.made.find(holder + L"/" + word); path && !isHere(run_, *path))
       packData(run_, *path);
 }
 

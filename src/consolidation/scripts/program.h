@@ -57,7 +57,6 @@ class Program {
   String placeOf(const String& path);
   String placeOfNew(const String& path);
   void bringWhatIsMade(const String& holder);
-  bool isHere(const String& path) const;
   bool isSaid(const String& name) const;
   bool isMadeOfWords(std::wstring_view name, std::int32_t most) const;
   void tellOfWord(const String& path) const;

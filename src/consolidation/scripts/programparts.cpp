@@ -5,6 +5,7 @@
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
+#include "src/consolidation/scripts/scripttexts.h"
 
 namespace qiro::consolidation {
 
@@ -13,6 +14,9 @@ bool isPlainFolder(const String& path) {
   return isFolder(path.view()) && GPCatalogPath(path).GetDatabase().IsEmpty();
 }
 bool isScript(const String& path) { return path.EndsWithNoCase(L".py") || path.EndsWithNoCase(L".pyw"); }
+bool isHere(const PackageRun& run, const String& path) {
+  return FileExists(path.view()) || !dataPath(run, {}, path).IsEmpty();
+}
 
 void makeFolder(const String& folder) {
   if (!CreateDirectories(folder.view()))

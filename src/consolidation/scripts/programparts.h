@@ -24,6 +24,7 @@ class AsItIs {
 bool isDatabase(const String& path);
 bool isPlainFolder(const String& path);
 bool isScript(const String& path);
+bool isHere(const PackageRun& run, const String& path);  // a file, or data
 void makeFolder(const String& folder);
 
 // Null for one whose server does not answer.

@@ -8,7 +8,6 @@
 #include "src/consolidation/privateplaces.h"
 #include "src/consolidation/scripts/program.h"
 #include "src/consolidation/scripts/programparts.h"
-#include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/packdata.h"
@@ -28,9 +27,7 @@ String asSeenInPackage(const PackageRun& run, const String& path) {
 String packPath(PackageRun& run, const String& path) {
   const AsItIs here(run.options);
   if (isPlainFolder(path)) return {};
-  const bool isThere =
-      FileExists(path.view()) || !dataPath(run, {}, path).IsEmpty() || isMadeByTools(run, path);
-  return isThere ? packData(run, path) : String();
+  return isHere(run, path) || isMadeByTools(run, path) ? packData(run, path) : String();
 }
 
 // A text that looks like a path stops no packing.
@@ -53,7 +50,7 @@ String Program::placeOf(const String& path) {
   if (isPlainFolder(path)) return needFolder(kept), bringWhatIsMade(path), kept;
   if (isDatabase(path) && FileExists(path.view())) bringDataOf(path);  // scripts may make it themselves
   if (isDatabase(path)) return placeOfNew(path);
-  if (!isHere(path)) {
+  if (!isHere(run_, path)) {
     const String place = placeOfNew(path);
     if (isMadeByTools(run_, path)) run_.tools.data.emplace(path.str(), place);
     return place;
@@ -62,10 +59,6 @@ String Program::placeOf(const String& path) {
   const String copy = packData(run_, path);
   // Parts of a shapefile come with it, and "shp/north" may stand for all of them.
   return FileExists(kept.view()) || copy.StartsWith((kept + L".").view()) ? kept : copy;
-}
-
-bool Program::isHere(const String& path) const {
-  return FileExists(path.view()) || !dataPath(run_, {}, path).IsEmpty();
 }
 
 void Program::needFolder(const String& folder) {
