@@ -297,6 +297,17 @@ std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
              ? std::pair<std::uint64_t, std::uint64_t>(found.st_dev, found.st_ino)
              : std::pair<std::uint64_t, std::uint64_t>();
 }
+// For all statements.
+void setUp(sqlite3* handle) {
+  sqlite3_extended_result_codes(handle, 1);
+  sqlite3_db_config(handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
+  sqlite3_db_config(handle, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
+  sqlite3_db_config(handle, SQLITE_DBCONFIG_ENABLE_FKEY, 0, nullptr);
+  registerSpatialFunctions(handle);
+  registerDateFunctions(handle);
+  registerLetterFunctions(handle);
+  registerRowCells(handle);
+}
 }  // namespace
 
 void Database::open(Mode mode) {
@@ -328,15 +339,8 @@ void Database::open(Mode mode) {
   hasTakenLog_ = false;
   seen_.reset();
   if (mode != Mode::memory) forks_ = forksSoFar();
-  sqlite3_extended_result_codes(handle_, 1);
-  sqlite3_db_config(handle_, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
-  sqlite3_db_config(handle_, SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
-  sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_FKEY, 0, nullptr);
+  setUp(handle_);
   sqlite3_set_authorizer(handle_, &Database::authorize, nullptr);
-  registerSpatialFunctions(handle_);
-  registerDateFunctions(handle_);
-  registerLetterFunctions(handle_);
-  registerRowCells(handle_);
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
   knownData_ = readDataVersion();
