@@ -205,30 +205,37 @@ void ScriptHost::beginAs(DWORD parent) {
   OwnMemory::beginAs(parent);
 }
 
-// Scripts see these of data; their own side asks for what only this one knows.
-HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, VARIANT* value) {
-  if (query<IGPMessages>(described) && String(property) == kWhyRefused)
-    return Variant(refusal_).copyTo(value);
-  if (const auto folder = query<IGPValue>(described); folder && String(property) == kWorksIn)
-    return workIn(textOf(folder.get()));
-  if (const auto program = query<IGPValue>(described); program && String(property) == kRunsWith)
-    return python_ = std::make_shared<const std::wstring>(textOf(program.get()).str()), S_FALSE;
-  if (const auto parent = query<IGPValue>(described); parent && String(property) == kForkOf)
-    return qiro::answer([&] { beginAs(static_cast<DWORD>(textOf(parent.get()).AsLong())); });
-  if (String(property) == kKeepsRows) {
+void ScriptHost::forgetLayers(const String& numbers) {
+  std::wistringstream list(numbers.str());
+  for (std::wstring number; std::getline(list, number, L';');) layers_->letGo(String(number).AsLong());
+}
+
+// What the script's own side tells of itself, with a value that says it, and what it asks for that only this one knows.
+// Nothing for what scripts see of data.
+std::optional<HRESULT> ScriptHost::hear(const String& property, IUnknown* described, VARIANT* value) {
+  if (property == kKeepsLayers) return channel_.keepLayers(*layers_), S_OK;
+  if (property == kKeepsRows) {
     keepRowsOfCursors();  // each tells at its end what it has lost
     layers_->keepAll();
     return Variant(serves_ == Serves::forksToo).copyTo(value);
   }
-  if (String(property) == kKeepsLayers) return channel_.keepLayers(*layers_), S_OK;
-  if (const auto numbers = query<IGPValue>(described); numbers && String(property) == kForgetsLayers) {
-    std::wistringstream list(textOf(numbers.get()).str());
-    for (std::wstring number; std::getline(list, number, L';');) layers_->letGo(String(number).AsLong());
-    return S_FALSE;
-  }
-  if (const auto named = query<IGPValue>(described); named && String(property) == kTextOfValue)
+  if (property == kWhyRefused && query<IGPMessages>(described)) return Variant(refusal_).copyTo(value);
+  const auto said = query<IGPValue>(described);
+  if (!said) return {};
+  if (property == kWorksIn) return workIn(textOf(said.get()));
+  if (property == kRunsWith)
+    return python_ = std::make_shared<const std::wstring>(textOf(said.get()).str()), S_FALSE;
+  if (property == kForkOf)
+    return qiro::answer([&] { beginAs(static_cast<DWORD>(textOf(said.get()).AsLong())); });
+  if (property == kForgetsLayers) return forgetLayers(textOf(said.get())), S_FALSE;
+  if (property == kTextOfValue)
     return qiro::answer(
-        [&] { return Variant(layers_->textFor(named, GivenLayers::Use::inList)).copyTo(value); });
+        [&] { return Variant(layers_->textFor(said, GivenLayers::Use::inList)).copyTo(value); });
+  return {};
+}
+
+HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, VARIANT* value) {
+  if (const auto heard = hear(property, described, value)) return *heard;
   if (ScriptToolRun::isAsked(property))
     return run_ ? run_->answer(property, query<IGPValue>(described).get(), value)
                 : reportError(E_FAIL, L"No script tool is running.");

@@ -12,8 +12,8 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
-#include <vector>
 
 #include "framework/scripting/endingtracker.h"
 #include "framework/scripting/hostrows.h"
@@ -60,6 +60,8 @@ class ScriptHost {
   bool describe();
   void beginAs(DWORD parent);
   static HRESULT workIn(const String& folder);
+  void forgetLayers(const String& numbers);  // "12;15"
+  std::optional<HRESULT> hear(const String& property, IUnknown* described, VARIANT* value);
   HRESULT findProperty(IUnknown* described, const wchar_t* property, VARIANT* value);
 
   PipeChannel channel_;
