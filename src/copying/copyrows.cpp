@@ -59,6 +59,7 @@ class CopyRun {
   HRESULT copyRows();
   void undoInserts();
   std::int32_t applySubtype();
+  HRESULT openSearch(ComPtr<ICursor>& rows);
   HRESULT openInsert();
   void copyAll(ICursor& rows);
   IRowBuffer* filled(IRow& row);
@@ -107,15 +108,7 @@ HRESULT CopyRun::copyRows() {
   const std::int32_t subtypeField = applySubtype();
   transaction_ = startTransaction(query<IDataset>(task_.output).get(), task_.environments);
   ComPtr<ICursor> rows;
-  ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
-  if (task_.isNewOutput) {
-    RETURN_IF_FAILED(answer([&] {
-      newIds_.emplace(*task_.input, *task_.output, buffer_);
-      if (newIds_->areTaken()) filter = inOrderOfIds(filter, *task_.input, *task_.output);
-    }));
-  }
-  RETURN_IF_FAILED(task_.selection ? task_.selection->Search(filter.get(), VARIANT_FALSE, rows.out())
-                                   : task_.input->Search(filter.get(), VARIANT_FALSE, rows.out()));
+  RETURN_IF_FAILED(openSearch(rows));
   RETURN_IF_FAILED(openInsert());
 
   VARIANT_BOOL isOfFiles = VARIANT_FALSE;
@@ -151,6 +144,18 @@ std::int32_t CopyRun::applySubtype() {
   const auto row = query<IRowSubtypes>(buffer_);
   if (row && SUCCEEDED(row->put_SubtypeCode(task_.subtypeCode))) row->InitDefaultValues();
   return field;
+}
+
+HRESULT CopyRun::openSearch(ComPtr<ICursor>& rows) {
+  ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
+  if (task_.isNewOutput) {
+    RETURN_IF_FAILED(answer([&] {
+      newIds_.emplace(*task_.input, *task_.output, buffer_);
+      if (newIds_->areTaken()) filter = inOrderOfIds(filter, *task_.input, *task_.output);
+    }));
+  }
+  return task_.selection ? task_.selection->Search(filter.get(), VARIANT_FALSE, rows.out())
+                         : task_.input->Search(filter.get(), VARIANT_FALSE, rows.out());
 }
 
 HRESULT CopyRun::openInsert() {
