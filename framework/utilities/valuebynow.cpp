@@ -106,7 +106,8 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
 
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
   if (!elementIn(value.get())) return valueByNow(value);
-  if (nameIn(wordsOf(value.get())).IsEmpty() || layerObjectOf(value.get())) return value;
+  const String words = wordsOf(value.get());
+  if ((nameIn(words).IsEmpty() && !isWithinGroups(words)) || layerObjectOf(value.get())) return value;
   const auto known = placeKnownTo(value.get()) ? layerNamedAs(value.get()) : nullptr;
   if (!known || !acceptsValue(type, known.get())) return value;
   // What a layer shows is known to its stored value.

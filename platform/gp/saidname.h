@@ -16,7 +16,11 @@ inline String nameIn(const String& words) {
     name.remove_prefix(std::min(name.find_first_not_of(kSlashes, 1), name.size()));
   return name.find_first_of(kSlashes) == name.npos ? String(name) : String();
 }
-inline bool isPath(const String& words) { return !words.IsEmpty() && nameIn(words).IsEmpty(); }
+// "Town\Dots": a layer that lies in a group of a map.
+inline bool isWithinGroups(const String& words) { return words.Find(L'\\') > 0 && words.Find(L'/') < 0; }
+inline bool isPath(const String& words) {
+  return !words.IsEmpty() && nameIn(words).IsEmpty() && !isWithinGroups(words);
+}
 
 // Empty for what was said by a path, or has the name as its text.
 inline String saidNameOf(IGPValue* value) {

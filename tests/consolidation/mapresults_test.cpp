@@ -330,7 +330,8 @@ TEST_F(MapResults, HaveGroupsOfLayersWhole) {
 TEST_F(MapResults, StoredValuesMeanTheLayerInItsGroup) {
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
   ASSERT_OK(query<ILayer>(group)->put_Name(L"In"));
-  ASSERT_OK(group->Add(layer(L"Dots", L"points").get()));
+  const auto inner = layer(L"Dots", L"points");
+  ASSERT_OK(group->Add(inner.get()));
   open(mapOf({selected(layer(L"Dots", L"points"), L"NUM < 2"), query<ILayer>(group)}, {}));
   const auto process = copying(L"In\\Dots");
   const std::string made = runAgain(process);
@@ -339,6 +340,8 @@ TEST_F(MapResults, StoredValuesMeanTheLayerInItsGroup) {
   value = query<IGPValue>(fromStoredForm(storedForm(value.get())));
   ASSERT_OK(process->PutValue(L"in_features", value.get()));
   EXPECT_EQ(runAgain(process), made);
+  selected(inner, L"NUM = 3");
+  EXPECT_TRUE(runAgain(process).starts_with("Feature Count: 1\n"));
 }
 
 // Layers stand in their package as they stand in the map.
