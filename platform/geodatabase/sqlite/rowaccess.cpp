@@ -278,8 +278,9 @@ class Reader final : public RowReader, public OpenReader {
   }
   // Of a table that is gone over. Where it has no room, others have to wait.
   void keepAll() {
+    constexpr std::size_t kSome = 1024;
     while (statement_.step()) {
-      if (rest_.size() >= kMostInMemory)
+      if (rest_.size() >= kMostInMemory || (chosen_.size() == kSome && areTooMany()))
         return rest_ = {}, chosen_.clear(), nextChosen_ = 0, statement_.reset();
       chosen_.push_back(statement_.integer(0));
       ++nextChosen_;
@@ -288,6 +289,23 @@ class Reader final : public RowReader, public OpenReader {
     noteOwn();
     byId_ = isOfOneMoment_ = true;
     statement_ = {};
+  }
+  // To take many megabytes along and find that they were not all costs more than most scripts read. So it is asked how many
+  // of the ids between the first and the last one are taken, at some of them.
+  bool areTooMany() {
+    constexpr int kLooks = 64;
+    if (selection_.hasCondition() || selection_.hasIds() || !order_.empty()) return false;
+    Database& database = store_->database();
+    const std::int64_t first = chosen_.front(), last = lastRow(database, *schema_);
+    const double step = (static_cast<double>(last) - static_cast<double>(first)) / kLooks;
+    std::string ids;
+    for (int i = 1; i <= kLooks; ++i)
+      ids += (i > 1 ? ", " : "") + std::to_string(last - static_cast<std::int64_t>((i - 0.5) * step));
+    Statement taken =
+        database.prepare("SELECT count(*)" + from() + " WHERE " + schema_->key + " IN (" + ids + ")");
+    taken.step();
+    const double rows = static_cast<double>(taken.integer(0)) * step;
+    return rows * static_cast<double>(rest_.size()) / static_cast<double>(chosen_.size()) > kMostInMemory;
   }
   void keepRow() {
     for (int column = 0; column <= wanted_; ++column) rest_.add(statement_.cell(column));
