@@ -50,7 +50,7 @@ TEST_F(Resting, KeepsNoRowsOfAReaderInMemory) {
   ASSERT_OK(create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)
                 ->OpenFromFile(L"in_memory", 0, workspace.out()));
   features = query<IFeatureWorkspace>(workspace);
-  const auto points = createPoints(L"kept", rows);  // until the program ends
+  const auto points = createPoints(L"written", rows);  // until the program ends
   ComPtr<ICursor> search;
   ComPtr<IRow> row, last;
   ASSERT_OK(points->Search(nullptr, VARIANT_FALSE, search.out()));
