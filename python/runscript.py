@@ -21,7 +21,11 @@ _OWN = (os.path.abspath(__file__), os.path.join(os.path.dirname(os.path.abspath(
 def end_with_caller():
     """Who is killed cancels nothing. The script leaves what it does then, and so ends its workers."""
     signal_at_callers_end = 1  # PR_SET_PDEATHSIG
-    signal.signal(signal.SIGRTMAX, lambda *_: sys.exit(1))  # nobody else sends that one
+
+    def leave(*_):
+        signal.signal(signal.SIGRTMAX, signal.SIG_IGN)  # it may come again, as the caller's threads end one by one
+        sys.exit(1)
+    signal.signal(signal.SIGRTMAX, leave)  # nobody else sends that one
     ctypes.CDLL(None).prctl(signal_at_callers_end, signal.SIGRTMAX)
 
 

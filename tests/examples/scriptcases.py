@@ -450,9 +450,15 @@ def Outer():
 
 def killed_in_a_tool():
     with open("slow.pyt", "w") as file:
-        file.write("import time\ntoolbox = {'alias': 'slow'}\ntools = [{'name': 'Sleep', 'parameters': []}]\ndef Sleep():\n    time.sleep(600)\n")
+        file.write("import os, time\ntoolbox = {'alias': 'slow'}\ntools = [{'name': 'Sleep', 'parameters': []}]\ndef Sleep():\n"
+                   "    open(os.path.join(os.path.dirname(__file__), 'begun'), 'w').close()\n    time.sleep(600)\n")
+
+    def kill():
+        while not os.path.exists("begun"):
+            time.sleep(0.1)
+        os.kill(os.getpid(), signal.SIGKILL)
     tovask.AddToolbox("slow.pyt")
-    threading.Timer(1, os.kill, (os.getpid(), signal.SIGKILL)).start()
+    threading.Thread(target=kill).start()
     tovask.Sleep_slow()
 
 
