@@ -1,7 +1,6 @@
 #include "platform/geodatabase/files/tablelock.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -9,6 +8,7 @@
 #include <thread>
 
 #include "platform/com/answer.h"
+#include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 #include "platform/os/lockholder.h"
 
@@ -62,11 +62,7 @@ void TableLock::share() {
     if (file_ < 0) open();
     await(kOpen, staysAlone_ ? F_WRLCK : F_RDLCK, kPatienceToOpen);
     // Deleted, or moved aside while this waited: then another file has the name now.
-    struct stat own = {}, there = {};
-    if (::fstat(file_, &own) != 0) return;
-    if (::stat(toSystemPath(path_).c_str(), &there) == 0 && own.st_dev == there.st_dev &&
-        own.st_ino == there.st_ino)
-      return;
+    if (isStillAt(file_, toSystemPath(path_))) return;
     close();
   }
 }
