@@ -297,14 +297,15 @@ class Reader final : public RowReader, public OpenReader {
     if (selection_.hasCondition() || selection_.hasIds() || !order_.empty()) return false;
     Database& database = store_->database();
     const std::int64_t first = chosen_.front(), last = lastRow(database, *schema_);
-    const double step = (static_cast<double>(last) - static_cast<double>(first)) / kLooks;
+    const long double behind = static_cast<long double>(last);  // exact, also where the ids are far apart
+    const long double step = (behind - static_cast<long double>(first)) / kLooks;
     std::string ids;
     for (int i = 1; i <= kLooks; ++i)
-      ids += (i > 1 ? ", " : "") + std::to_string(last - static_cast<std::int64_t>((i - 0.5) * step));
+      ids += (i > 1 ? ", " : "") + std::to_string(static_cast<std::int64_t>(behind - (i - 0.5L) * step));
     Statement taken =
         database.prepare("SELECT count(*)" + from() + " WHERE " + schema_->key + " IN (" + ids + ")");
     taken.step();
-    const double rows = static_cast<double>(taken.integer(0)) * step;
+    const double rows = static_cast<double>(taken.integer(0) * step);
     return rows * static_cast<double>(rest_.size()) / static_cast<double>(chosen_.size()) > kMostInMemory;
   }
   void keepRow() {
