@@ -122,6 +122,28 @@ void readColumnType(std::wstring_view declared, FieldInfo& field) {
   field.length = length > 0 && type.type == qiroFieldTypeString ? length : type.length;
 }
 
+bool isColumnFor(const FieldInfo& remembered, const FieldInfo& column) {
+  if (remembered.type == column.type &&
+      (remembered.length == column.length || column.type != qiroFieldTypeString))
+    return true;
+  // What numbers rows and which column has the shapes is told by the table and its lists alone.
+  if (remembered.type == qiroFieldTypeOID || column.type == qiroFieldTypeOID ||
+      column.type == qiroFieldTypeGeometry)
+    return false;
+  if (column.type == qiroFieldTypeUnknown) return true;
+  FieldInfo wanted = remembered, made;
+  wanted.column = column.column;
+  readColumnType(fromUtf8(declaredType(wanted, {})), made);
+  // Declared as nothing, and found to have texts: dates are texts there, too.
+  if (column.type == qiroFieldTypeString && column.length == 0)
+    return made.type == qiroFieldTypeString || made.type == qiroFieldTypeDate;
+  return made.type == column.type && made.length == column.length;
+}
+
+qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column) {
+  return shapeTypeNamed(shapeTypeName(remembered)) == column ? remembered : column;
+}
+
 std::string declaredType(const FieldInfo& field, const ShapeColumn& shape) {
   if (field.column != ColumnKind::plain) {
     const auto kind = std::ranges::find(columnTypes, field.column, &ColumnType::kind);

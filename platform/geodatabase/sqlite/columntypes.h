@@ -13,6 +13,11 @@ std::string upper(std::wstring_view text);  // as UTF-8
 void readColumnType(std::wstring_view declared, FieldInfo& field);
 std::string declaredType(const FieldInfo& field, const ShapeColumn& shape);
 
+// What a geodatabase remembers of a field and of its shapes says more than the column can: that texts are identifiers, or
+// that whole numbers are few. It holds as long as the column is one that would have been made for it. Others change columns.
+bool isColumnFor(const FieldInfo& remembered, const FieldInfo& column);
+qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column);
+
 qiroGeometryType shapeTypeNamed(const std::string& name);
 std::string shapeTypeName(qiroGeometryType type);
 

@@ -90,9 +90,11 @@ void GeoPackageStore::deleteDomain(std::wstring_view name) {
   const auto lock = turn();
   change([&] {
     needOwnTables();
+    // Other programs delete tables and columns without a word to these lists.
     Statement users = database_.prepare(
-        "SELECT table_name FROM qiro_fields WHERE domain = ?1 UNION SELECT table_name "
-        "FROM qiro_subtype_rules WHERE domain = ?1");
+        "SELECT table_name FROM (SELECT table_name, column_name FROM qiro_fields WHERE domain = ?1 UNION SELECT "
+        "table_name, column_name FROM qiro_subtype_rules WHERE domain = ?1) used WHERE EXISTS (SELECT 1 FROM "
+        "pragma_table_xinfo(used.table_name) c WHERE c.name = used.column_name COLLATE NOCASE)");
     if (users.bind(1, name).step()) {
       throw Failure{E_INVALIDARG,
                     L"The table '" + users.text(0) + L"' uses the domain '" + std::wstring(name) + L"'."};

@@ -436,6 +436,10 @@ bool GeoPackageStore::hasOwnTables() {
   const auto lock = database_.guard();
   return known_.hasOwnTables(database_);
 }
+bool GeoPackageStore::hasNewestOwnTables() {
+  const auto lock = database_.guard();
+  return hasOwnTables() && known_.ownTables == OwnTables::good;
+}
 void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();
   if (hasOwnTables() && known_.ownTables == OwnTables::good) return;

@@ -48,10 +48,13 @@ constexpr TableList kTableLists[] = {
        table.info.featureDataset = row.text(2);
        if (!row.isNull(3)) table.info.featureType = static_cast<qiroFeatureType>(row.integer(3));
      }},
-    {"qiro_fields", "geometry_type, NULL",
+    {"qiro_fields", "column_name, geometry_type",
      [](Listed& table, Statement& row) {
-       if (!row.isNull(2)) table.info.shapeType = static_cast<qiroGeometryType>(row.integer(2));
-     }},
+       if (equalNoCase(table.info.shapeField, row.text(2)))
+         table.info.shapeType =
+             shapeTypeOf(static_cast<qiroGeometryType>(row.integer(3)), table.info.shapeType);
+     },
+     " WHERE geometry_type IS NOT NULL"},
     {"gpkg_data_columns", "NULL, NULL", [](Listed& table, Statement&) { table.isNoted = true; },
      " GROUP BY table_name"},
     {"gpkg_metadata_reference", "NULL, NULL", [](Listed& table, Statement&) { table.isNoted = true; },

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "platform/geodatabase/sqlite/columntypes.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
 #include "platform/geodatabase/store/anylength.h"
 #include "platform/geodatabase/store/domaincells.h"
@@ -40,18 +41,29 @@ class DomainsOfTable {
   std::map<String, ComPtr<IDomain>, LessNoCase> known_;
 };
 
+// Whether codes and defaults of one type mean something in a column of the other.
+bool hasLikeValues(qiroFieldType a, qiroFieldType b) {
+  return a == b || (a <= qiroFieldTypeDouble && b <= qiroFieldTypeDouble);
+}
+
 // Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has
 // subtypes. Files of earlier releases have no column "knows_zone" until their next change: there the name means the one
 // that stands around the query, and is nothing.
-bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains) {
+bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains,
+                   std::set<std::int32_t>& others) {
+  const bool isNewest = store.hasNewestOwnTables();
   Statement rows = store.database().prepare(
-      "SELECT f.column_name, f.field_type, f.alias, f.length, f.precision, f.scale, f.editable, f.required, "
-      "f.domain, f.domain_fixed, f.default_value, f.geometry_type, d.id, d.alias, d.feature_dataset, "
-      "d.feature_type, d.row_class, d.extension_class, d.subtype_field, d.default_subtype, "
-      "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name), "
-      "(SELECT knows_zone FROM qiro_fields k WHERE k.rowid = f.rowid) "
-      "FROM (SELECT NULL AS knows_zone), qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
-  constexpr int tableColumn = 12, zoneColumn = 21;
+      std::string(
+          "SELECT f.column_name, f.field_type, f.alias, f.length, f.precision, f.scale, f.editable, f.required, "
+          "f.domain, f.domain_fixed, f.default_value, f.geometry_type, d.id, d.alias, d.feature_dataset, "
+          "d.feature_type, d.row_class, d.extension_class, d.subtype_field, d.default_subtype, "
+          "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name), ") +
+      (isNewest ? "f.knows_zone, f.declared_default FROM "
+                : "(SELECT knows_zone FROM qiro_fields k WHERE k.rowid = f.rowid), "
+                  "(SELECT declared_default FROM qiro_fields k WHERE k.rowid = f.rowid) "
+                  "FROM (SELECT NULL AS knows_zone, NULL AS declared_default), ") +
+      "qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
+  constexpr int tableColumn = 12, zoneColumn = 21, defaultColumn = 22;
   bool isFirst = true, hasSubtypes = false;
   rows.bind(1, schema.info.name);
   while (rows.step()) {
@@ -59,27 +71,39 @@ bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& 
     const std::int32_t at = schema.info.find(rows.text(0));
     if (at < 0) continue;
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
-    field.type = static_cast<qiroFieldType>(rows.integer(1));
+    FieldInfo remembered;
+    remembered.type = static_cast<qiroFieldType>(rows.integer(1));
+    remembered.length = static_cast<std::int32_t>(rows.integer(3));
     field.alias = rows.text(2);
+    field.editable = rows.integer(6) && !field.computed;
+    field.required = rows.integer(7);
+    if (hasLikeValues(remembered.type, field.type)) {
+      field.domain = domains.named(rows.text(8));
+      field.domainFixed = rows.integer(9);
+      if (rows.isNull(defaultColumn) ||
+          rows.text(defaultColumn) == schema.defaults[static_cast<std::size_t>(at)])
+        field.defaultValue = valueFromCell(rows.cell(10), remembered.type);
+    } else {
+      others.insert(at);
+    }
+    if (!isColumnFor(remembered, field)) continue;
+    field.type = remembered.type;
     const bool isOfOthers = !rows.isNull(zoneColumn) && rows.integer(zoneColumn) == 0;
     if (field.column == ColumnKind::worldTime && !isOfOthers)
       field.column = rows.isNull(zoneColumn) ? ColumnKind::plain : ColumnKind::moment;
-    field.length = static_cast<std::int32_t>(rows.integer(3));
+    field.length = remembered.length;
     field.precision = static_cast<std::int32_t>(rows.integer(4));
     field.scale = static_cast<std::int32_t>(rows.integer(5));
-    field.editable = rows.integer(6);
-    field.required = rows.integer(7);
-    field.domain = domains.named(rows.text(8));
-    field.domainFixed = rows.integer(9);
-    field.defaultValue = valueFromCell(rows.cell(10), field.type);
-    if (at == schema.info.shape && !rows.isNull(11)) {
-      schema.shape.type = static_cast<qiroGeometryType>(rows.integer(11));
-    }
+    if (at == schema.info.shape && !rows.isNull(11))
+      schema.shape.type = shapeTypeOf(static_cast<qiroGeometryType>(rows.integer(11)), schema.shape.type);
   }
   return hasSubtypes;
 }
 
-void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domains) {
+void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domains,
+                  const std::set<std::int32_t>& others) {
+  const std::int32_t by = info.find(info.subtypeField);
+  if (by < 0 || others.contains(by)) return info.subtypeField.clear();
   Statement subtypes =
       store.database().prepare("SELECT code, name FROM qiro_subtypes WHERE table_name = ? ORDER BY code");
   subtypes.bind(1, info.name);
@@ -92,7 +116,7 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domai
   while (rules.step()) {
     const auto subtype = std::ranges::find(info.subtypes, rules.integer(0), &SubtypeInfo::code);
     const std::int32_t field = info.find(rules.text(1));
-    if (subtype == info.subtypes.end() || field < 0) continue;
+    if (subtype == info.subtypes.end() || field < 0 || others.contains(field)) continue;
     subtype->rules.push_back({rules.text(1),
                               valueFromCell(rules.cell(2), info.fields[static_cast<std::size_t>(field)].type),
                               domains.named(rules.text(3))});
@@ -110,19 +134,25 @@ void bringDomain(GeoPackageStore& store, IDomain* domain) {
 
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
   DomainsOfTable domains(store);
-  if (readOwnFields(store, schema, domains)) readSubtypes(store, schema.info, domains);
+  std::set<std::int32_t> others;  // fields whose values have become ones of another kind
+  if (readOwnFields(store, schema, domains, others)) readSubtypes(store, schema.info, domains, others);
 }
 
 void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<const FieldInfo> fields) {
   if (fields.empty()) return;
   store.needOwnTables();
-  constexpr int columns = 14;
+  constexpr int columnCount = 15;
   std::string sql = "INSERT OR REPLACE INTO qiro_fields VALUES ";
   for (const FieldInfo& field : fields) {
     bringDomain(store, field.domain.get());
     sql += &field == &fields.front() ? "" : ", ";
-    sql += "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
+    sql += "(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)";
   }
+  // What the table itself says of defaults: who changes it there means that.
+  std::map<std::wstring, std::wstring> declared;
+  Statement columns = store.database().prepare(
+      "SELECT name, dflt_value FROM pragma_table_xinfo(?) WHERE dflt_value IS NOT NULL");
+  for (columns.bind(1, table); columns.step();) declared.emplace(columns.text(0), columns.text(1));
   Statement rows = store.database().prepare(sql);
   std::deque<StoredValue> defaults;  // the statement reads them when it runs
   int first = 1;
@@ -144,7 +174,8 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
       rows.bind(first + 13, std::int64_t{field.column == ColumnKind::moment});
     if (field.type == qiroFieldTypeGeometry)
       rows.bind(first + 12, std::int64_t{shapeColumnOf(field.geometry.get()).type});
-    first += columns;
+    rows.bind(first + 14, declared[field.name]);
+    first += columnCount;
   }
   rows.run();
 }

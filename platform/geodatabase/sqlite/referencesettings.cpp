@@ -14,14 +14,14 @@ void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, I
   ReferenceSettings settings = settingsOf(reference);
   if (!reference || isSame(settings, settingsOf(store.reference(id).get()))) return;
   Statement enter =
-      database.prepare("INSERT INTO qiro_references VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
+      database.prepare("INSERT INTO qiro_references VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
   enter.bind(1, dataset);
   int parameter = 2;
   for (const double* value : settings.all()) {
     if (!std::isnan(*value)) enter.bind(parameter, *value);
     ++parameter;
   }
-  enter.run();
+  enter.bind(parameter, std::int64_t{id}).run();
 }
 
 ComPtr<ISpatialReference> withReferenceSettings(const ComPtr<ISpatialReference>& reference, Statement& row,

@@ -34,8 +34,8 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   Statement columns = store.database().prepare(
       "SELECT g.column_name, g.geometry_type_name, g.srs_id, g.z, g.m, g.table_name, " +
       std::string(kReferenceColumns) + (hasSettings ? std::string(", ") + kSettingsColumns : "") +
-      " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
-      (hasSettings ? " LEFT JOIN qiro_references r ON r.table_name = g.table_name" : "") +
+      " FROM (SELECT NULL AS of_system), gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
+      (hasSettings ? kJoinedSettings : "") +
       " WHERE g.table_name = " + nameInList("gpkg_geometry_columns", "?1"));
   if (!columns.bind(1, Cell::text(schema.name)).step()) return false;
   TableInfo& info = schema.info;
@@ -104,7 +104,7 @@ void readDefault(const std::wstring& text, FieldInfo& field) {
   field.filledByStore = true;
 }
 
-// By the first values.
+// By the first values; unknown where there are none.
 qiroFieldType learnedType(Database& database, const TableSchema& schema, const std::string& column) {
   Statement values = database.prepare(
       "SELECT count(*), total(kind IN ('integer', 'real')), total(kind = 'blob') FROM (SELECT typeof(" +
@@ -112,7 +112,8 @@ qiroFieldType learnedType(Database& database, const TableSchema& schema, const s
   const bool any = values.step() && values.integer(0) > 0;
   return any && values.integer(0) == values.integer(1)   ? qiroFieldTypeDouble
          : any && values.integer(0) == values.integer(2) ? qiroFieldTypeBlob
-                                                         : qiroFieldTypeString;
+         : any                                           ? qiroFieldTypeString
+                                                         : qiroFieldTypeUnknown;
 }
 
 // Columns whose declared type says nothing, as those of views often do. A few letters of a stranger's view or
@@ -180,7 +181,8 @@ TableKind readColumns(GeoPackageStore& store, std::wstring_view name, TableSchem
     if (isMoment) field.column = ColumnKind::worldTime;  // unless it is one of ours
     field.computed = columns.integer(7) != 0;
     field.editable = !field.computed;
-    readDefault(columns.text(6), field);
+    schema.defaults.push_back(columns.text(6));
+    readDefault(schema.defaults.back(), field);
     if (columns.integer(4) && columns.integer(3) == 1) {
       field.type = qiroFieldTypeOID;
       field.column = ColumnKind::plain;
@@ -292,6 +294,8 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   const bool hasIndex = kind.hasShapeColumns && readShapeColumn(store, schema);
   learnTypes(store.database(), schema);
   if (store.hasOwnTables()) readOwnSchema(store, schema);
+  for (FieldInfo& field : schema.info.fields)
+    if (field.type == qiroFieldTypeUnknown) field.type = qiroFieldTypeString;
   if (store.isNoted(schema.info.name)) readNotes(store, schema.info);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);

@@ -19,9 +19,10 @@ struct TableSchema {
   TableInfo info;
   std::string name;  // as SQL has it
   bool isView = false;
-  std::int64_t entry = 0;            // its number in the list of contents: a new table gets a new one
-  bool lacksExtent = false;          // that list does not say how far the rows reach that are there
-  std::vector<std::string> columns;  // quoted, one a field
+  std::int64_t entry = 0;              // its number in the list of contents: a new table gets a new one
+  bool lacksExtent = false;            // that list does not say how far the rows reach that are there
+  std::vector<std::string> columns;    // quoted, one a field
+  std::vector<std::wstring> defaults;  // as the table declares them
   // What tells the rows apart: the id field, else the number that SQLite itself gives to rows. Empty for
   // views and for tables that have none.
   std::string key;
