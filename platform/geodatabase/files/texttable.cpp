@@ -1,6 +1,7 @@
 #include "platform/geodatabase/files/texttable.h"
 
 #include <algorithm>
+#include <deque>
 #include <limits>
 #include <map>
 
@@ -8,6 +9,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/anylength.h"
+#include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
@@ -21,41 +23,6 @@ namespace qiro::store {
 namespace {
 
 constexpr std::size_t kBlock = 1 << 18;
-
-// What a field's values have all been so far. "007", "+7" and a quoted " 7" are no numbers: they would not come
-// out as they went in, and neither would more digits than numbers have.
-struct Column {
-  bool integer = true;
-  bool whole = true;  // of 64 bits
-  bool real = true;
-  bool isLong = false;  // a whole number has more digits than a double
-  std::size_t length = 0;
-
-  bool isReadable = true;  // all of it is UTF-8
-
-  void add(std::string_view text) {
-    if (text.empty()) return;
-    isReadable = isReadable && isUtf8(text);
-    const bool padded = text[0] == '+' || text[0] == ' ' || text.back() == ' ' ||
-                        (text.size() > 1 && text[0] == '0' && text[1] != '.');
-    const auto number = padded ? std::nullopt : numberIn(text);
-    integer = integer && number && numberIn<std::int32_t>(text);
-    whole = whole && number && numberIn<std::int64_t>(text);
-    real = real && number;
-    const bool hasDigitsAlone =
-        text.find_first_not_of("0123456789", text[0] == '-') == std::string_view::npos;
-    if (real && hasDigitsAlone && !keepsDigits(text, *number)) isLong = true;
-    length = std::max(length, fromUtf8(text).size());
-  }
-  qiroFieldType type() const {
-    if (length == 0) return qiroFieldTypeString;
-    if (integer) return qiroFieldTypeInteger;
-    return whole || (real && !isLong) ? qiroFieldTypeDouble : qiroFieldTypeString;
-  }
-  ColumnKind kind() const {
-    return whole && type() == qiroFieldTypeDouble ? ColumnKind::bigInteger : ColumnKind::plain;
-  }
-};
 
 // How the text of a file is written: its first bytes tell, or the file ".cpg" beside it, as with dBASE
 // tables.
@@ -149,16 +116,34 @@ class TextReader final : public RowReader {
     switch (rows_->info()->fields[static_cast<std::size_t>(field)].type) {
       case qiroFieldTypeInteger:
       case qiroFieldTypeDouble:
+        if (rows_->meaning(index).hasDecimalCommas) return numberWithComma(text);
         if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
         if (const auto real = numberIn(text)) return Cell::of(*real);
         return {};
+      case qiroFieldTypeDate:
+        return dateCell(index);
       default:
         return Cell::text(text);
     }
   }
 
  private:
+  static Cell numberWithComma(const std::string& text) {
+    const auto number = withDecimalPoint(text, ',');
+    if (!number) return {};
+    if (const auto whole = numberIn<std::int64_t>(*number)) return Cell::of(*whole);
+    const auto real = numberIn(*number);
+    return real ? Cell::of(*real) : Cell();
+  }
+  // Good until the next row.
+  Cell dateCell(std::size_t index) {
+    const auto date = withYearFirst(values_[index], rows_->meaning(index).order);
+    const auto moment = date ? writtenMoment(*date) : std::nullopt;
+    if (!moment) return {};
+    return Cell::text(dates_.emplace_back(*moment));
+  }
   void load(std::int64_t row) {
+    dates_.clear();
     values_ = rows_->values(file_, row);
     row_ = row;
   }
@@ -181,6 +166,7 @@ class TextReader final : public RowReader {
   std::int64_t next_ = 0;
   std::int64_t row_ = -1;
   std::vector<std::string> values_;
+  std::deque<std::string> dates_;
 };
 
 TextRows::TextRows(const std::wstring& path, const std::wstring& name)
@@ -205,7 +191,7 @@ TextRows::TextRows(const std::wstring& path, const std::wstring& name)
     throw Failure{E_FAIL,
                   L"'" + path + L"' describes other files and holds no rows: convert them to a GeoPackage."};
   std::vector<std::string> names = split(first);
-  std::vector<Column> columns(names.size());
+  std::vector<TextColumn> columns(names.size());
   for (std::size_t row = 1; row + 1 < starts_.size(); ++row) {
     const auto values = split(file.read(starts_[row], starts_[row + 1] - starts_[row]));
     for (std::size_t i = 0; i < values.size(); ++i) {
@@ -216,22 +202,23 @@ TextRows::TextRows(const std::wstring& path, const std::wstring& name)
     }
   }
   names.resize(columns.size());
-  if (!std::ranges::all_of(names, isUtf8) || !std::ranges::all_of(columns, &Column::isReadable))
+  if (!std::ranges::all_of(names, isUtf8) || !std::ranges::all_of(columns, &TextColumn::isReadable))
     throw Failure{E_FAIL,
                   L"'" + path +
                       L"' has letters in an unknown encoding. Name it in a file of the same name that ends "
                       L"in '.cpg' (\"CP1252\"), or save the table as UTF-8."};
+  meanings_ = TextColumn::meanings(columns, separator_);
   FieldNames fieldNames;
   fieldNames.free(info_->fields[0].name);
   for (std::size_t i = 0; i < names.size(); ++i) {
     FieldInfo field;
     field.name = fieldNames.free(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
-    field.type = columns[i].type();
-    field.column = columns[i].kind();
+    field.type = meanings_[i].type;
+    field.column = meanings_[i].kind;
     // What a file has today does not limit what next month's will have.
     if (field.type == qiroFieldTypeString) {
       field.length = kAnyLength;
-      field.precision = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length, 1));
+      field.precision = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length(), 1));
     }
     info_->fields.push_back(std::move(field));
   }
@@ -271,30 +258,17 @@ std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) co
   return values;
 }
 
-char TextRows::separatorIn(std::string_view names) const {
-  const String path(source_->path());
-  const auto has = [&](char c) { return names.find(c) != std::string_view::npos; };
-  const bool isOfCommas = path.EndsWithNoCase(L".csv") && (has(',') || has(';'));
-  if (path.EndsWithNoCase(L".tab") || (!isOfCommas && has('\t'))) return '\t';
-  return has(';') && !has(',') ? ';' : ',';
-}
-
 // A line end inside quotes belongs to its value; outside, CR ends a line as well as LF. Empty lines are no rows.
 // Quotes stand around a whole value: elsewhere they are letters, as in 5" pipe.
 void TextRows::findRows(FileWindow& file) {
   const std::uint64_t size = file_->size();
   std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
   std::uint64_t start = at;
+  const auto beginning = static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at));
+  const bool isOfTabs = String(source_->path()).EndsWithNoCase(L".tab");
+  separator_ = isOfTabs ? '\t' : separatorIn(file.read(at, beginning));
   bool quoted = false, content = false;
   bool isBefore = true;  // a value: here, and behind quotes that have just ended, they may begin
-  const auto separates = [&](char c) {
-    return starts_.empty() ? c == ',' || c == ';' || c == '\t' : c == separator_;
-  };
-  const auto endLine = [&](std::uint64_t end) {
-    if (!content) return;
-    if (starts_.empty()) separator_ = separatorIn(file.read(start, static_cast<std::size_t>(end - start)));
-    starts_.push_back(start);
-  };
   while (at < size) {
     const std::string block(
         file.read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at))));
@@ -308,15 +282,15 @@ void TextRows::findRows(FileWindow& file) {
         continue;
       }
       if (quoted) continue;
-      isBefore = isEnd || separates(c) || (isBefore && c == ' ');
+      isBefore = isEnd || c == separator_ || (isBefore && c == ' ');
       if (!isEnd) continue;
-      endLine(at + i);
+      if (content) starts_.push_back(start);
       start = at + i + 1;
       content = false;
     }
     at += block.size();
   }
-  endLine(size);
+  if (content) starts_.push_back(start);
   starts_.push_back(size);
 }
 

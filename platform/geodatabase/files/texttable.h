@@ -1,11 +1,11 @@
 // A delimited text file as a table that is read: the names of the fields in its first line, their types
-// from what stands in the rows. Commas in .csv files, tabs in .tab files, whichever the first line has in
-// others. One pass finds the rows and the types; each reader then reads rows where they lie. When another
+// from what stands in the rows (tablesigns.h). One pass finds the rows and the types; each reader then reads rows where they lie. When another
 // program has written to the file, the next question finds them anew, and readers that have begun say so.
 #pragma once
 
 #include <mutex>
 
+#include "platform/geodatabase/files/tablesigns.h"
 #include "platform/geodatabase/randomfile.h"
 #include "platform/geodatabase/store/rowstore.h"
 
@@ -20,6 +20,7 @@ class TextRows {
   const RandomFile& file() const { return *file_; }
   std::int64_t count() const { return static_cast<std::int64_t>(starts_.size()) - 1; }
   std::vector<std::string> values(FileWindow& file, std::int64_t row) const;
+  const TextColumn::Meaning& meaning(std::size_t column) const { return meanings_[column]; }
 
   // Whether nobody has written to the file since, or another one lies there.
   bool isUpToDate() const;
@@ -28,7 +29,6 @@ class TextRows {
   bool areIn(const TextRows& later) const;
 
  private:
-  char separatorIn(std::string_view names) const;  // the first line
   void findRows(FileWindow& file);
   std::vector<std::string> split(std::string_view line) const;
   std::vector<std::string> samplesOf(const RandomFile& file) const;
@@ -41,6 +41,7 @@ class TextRows {
   std::vector<std::uint64_t> starts_;  // of the rows, and the end of the last one
   std::vector<std::string> samples_;   // by which they are recognised
   std::shared_ptr<TableInfo> info_;
+  std::vector<TextColumn::Meaning> meanings_;  // of the columns
 };
 
 class TextTable final : public TableStore {

@@ -234,6 +234,31 @@ class Typing {
     }
   }
 
+  void compareOrder(std::vector<Expression>& parts) {
+    compareNumbers(parts, true);
+    compare(allOf(parts));
+  }
+  // Letter by letter 104 comes before 9. Equal to a text is the number as it was written: 01067.
+  void compareNumbers(std::vector<Expression>& parts, bool isOrder = false) const {
+    const auto read = [&](Type type) {
+      return std::ranges::find_if(parts, [&](const Expression& part) {
+        return part.valueType == type && (part.kind == Kind::column || part.kind == Kind::call);
+      });
+    };
+    const auto number = read(Type::number), text = read(Type::text);
+    for (Expression& part : parts) {
+      const bool isNoNumber =
+          part.kind == Kind::text && !part.text.empty() && !qiro::numberIn(toUtf8(part.text));
+      if (number != parts.end() && isNoNumber)
+        refuse(L"'" + part.text + L"' is no number, and " + written(*number) + L" is one.");
+      if (text == parts.end() || part.valueType != Type::number) continue;
+      if (isOrder)
+        refuse(written(*text) + L" is a text, and " + written(part) +
+               L" is a number. In quotes numbers are compared letter by letter.");
+      if (part.kind == Kind::number) part = leaf(Kind::text, part.text);
+    }
+  }
+
   // Where the first moment of a month counts, the month says it.
   void compareWithMonth(Expression& date, Expression& month) {
     constexpr std::size_t monthLength = 7;
@@ -443,18 +468,22 @@ class Typing {
       case Operator::less:
       case Operator::atLeast:
         compareWithMonth(parts[0], parts[1]);
-        return compare(allOf(parts));
+        return compareOrder(parts);
       case Operator::atMost:
       case Operator::more:
         compareWithMonth(parts[1], parts[0]);
-        return compare(allOf(parts));
+        return compareOrder(parts);
       case Operator::equal:
       case Operator::unequal:
       case Operator::same:
       case Operator::inQuery:
+        compareNumbers(parts);
         return compare(allOf(parts));
       case Operator::between:
+        if (!comparesApart(operation)) compareOrder(parts);
+        return;
       case Operator::inList:
+        compareNumbers(parts);
         if (!comparesApart(operation)) compare(allOf(parts));
         return;
       case Operator::like:
