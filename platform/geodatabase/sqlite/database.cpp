@@ -68,6 +68,8 @@ std::wstring wordsAboutOthers(const std::wstring& file) {
   std::wstring writer = lockHolder(file + L"-shm", withLog);
   if (writer.empty()) writer = lockHolder(file, withoutLog);
   if (!writer.empty()) return L"written by another process: " + writer;
+  if (isLockedHere(toUtf8(file + L"-shm"), withLog) || isLockedHere(toUtf8(file), withoutLog))
+    return L"edited by another part of this program";
   const std::wstring reader = lockHolder(file, reads, false);
   if (!reader.empty()) return L"read by another process, which does not come to its next row: " + reader;
   return isOnLocalDisk(toUtf8(file).c_str()) ? L"written by another process" : L"written on another machine";

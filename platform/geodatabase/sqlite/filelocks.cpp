@@ -200,17 +200,25 @@ void takeRightsOfDatabase(int file, const std::string& name) {
   }
 }
 
-bool isWaitedFor(const std::string& database) {
+namespace {
+// Whether somebody has locked the byte: asked as the opening, one of the others; as the process, also a thread of this one.
+bool isLocked(const std::string& name, off_t byte, int command, short kind) {
   struct stat status {};
-  if (!openings || ::stat(database.c_str(), &status) != 0) return false;
+  if (!openings || ::stat(name.c_str(), &status) != 0) return false;
   const std::lock_guard guard(openings->mutex);
   for (const auto& [file, opening] : openings->ofFile) {
     if (!opening || opening->inode != Inode(status.st_dev, status.st_ino)) continue;
-    struct flock pending {};
-    pending.l_type = F_RDLCK, pending.l_start = kPending, pending.l_len = 1;
-    return ::fcntl(opening->file, F_OFD_GETLK, &pending) == 0 && pending.l_type != F_UNLCK;
+    struct flock asked {};
+    asked.l_type = kind, asked.l_start = byte, asked.l_len = 1;
+    return ::fcntl(opening->file, command, &asked) == 0 && asked.l_type != F_UNLCK;
   }
   return false;
+}
+}  // namespace
+
+bool isWaitedFor(const std::string& database) { return isLocked(database, kPending, F_GETLK, F_RDLCK); }
+bool isLockedHere(const std::string& name, std::int64_t byte) {
+  return !isLocked(name, byte, F_OFD_GETLK, F_RDLCK) && isLocked(name, byte, F_GETLK, F_RDLCK);
 }
 
 void lockByOpening(sqlite3_vfs& files) {

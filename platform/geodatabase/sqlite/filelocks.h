@@ -8,6 +8,7 @@
 // What connections have locked before that is the process's until they lock it again.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 struct sqlite3_vfs;
@@ -24,5 +25,7 @@ void takeRightsOfDatabase(int file, const std::string& name);
 
 // Whether somebody has rows to commit, and waits for the readers of a database without a log.
 bool isWaitedFor(const std::string& database);
+// Whether a thread of this process has the byte for itself.
+bool isLockedHere(const std::string& name, std::int64_t byte);
 
 }  // namespace qiro::store

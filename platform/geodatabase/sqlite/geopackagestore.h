@@ -18,6 +18,7 @@
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/store/keptcells.h"
+#include "platform/geodatabase/store/readablefile.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/store/tablestates.h"
@@ -65,6 +66,7 @@ inline constexpr const char* kReferenceColumns =
 class GeoPackageStore final : public WorkspaceStore,
                               public TableStates,
                               public ReplacedNames,
+                              public ReadableFile,
                               public std::enable_shared_from_this<GeoPackageStore> {
  public:
   // `path` is what callers call the workspace, `file` the file in it.
@@ -133,6 +135,7 @@ class GeoPackageStore final : public WorkspaceStore,
   void compact() override;
   void removeAll() override;
 
+  std::shared_ptr<void> readable() override;
   bool rest() override;
   bool isInPlace() const override { return database_.isInPlace(); }
 
@@ -226,6 +229,8 @@ class GeoPackageStore final : public WorkspaceStore,
   bool isAlone_ = false;     // as long as the transaction lasts: others have to wait with their changes
   std::thread::id owner_;    // who did or is about to
   std::uint64_t turns_ = 0;  // counts what the owner does
+  // The same for all who have the file open in this process: threads wait for one that goes on, as long as it takes.
+  const std::shared_ptr<std::atomic<std::uint64_t>> steps_;
   // Threads share the transactions that begin by themselves. Who has rows in which one, until it is kept: where one
   // thread's failure undoes it, the others hear of that.
   std::map<std::thread::id, std::uint64_t> written_;

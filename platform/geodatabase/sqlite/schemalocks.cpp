@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <mutex>
 #include <thread>
@@ -71,6 +72,20 @@ class SchemaLocks::Opening {
   }
   bool lock(struct flock range) const { return ::fcntl(file_, F_OFD_SETLK, &range) == 0; }
   bool ask(struct flock& range) const { return ::fcntl(file_, F_OFD_GETLK, &range) == 0; }
+
+  // The system knows one lock of a process on each byte. Threads have geodatabases open for themselves, so the strongest
+  // that one of them has counts, and goes with the last of them.
+  struct Held {
+    std::mutex mutex = {};
+    std::map<String, std::map<const SchemaLocks*, short>, LessNoCase> by = {};
+  };
+  Held held;
+  short strongest(const String& table) const {
+    const auto found = held.by.find(table);
+    if (found == held.by.end() || found->second.empty()) return F_UNLCK;
+    const auto isAlone = [](const auto& each) { return each.second == F_WRLCK; };
+    return std::ranges::any_of(found->second, isAlone) ? F_WRLCK : F_RDLCK;
+  }
 
   struct All {
     std::mutex mutex = {};
@@ -177,7 +192,28 @@ bool SchemaLocks::open() {
   return false;
 }
 
-bool SchemaLocks::set(std::wstring_view table, short kind) { return file_->lock(rangeOf(table, kind)); }
+// False, and nothing has changed, when another process stands in the way.
+bool SchemaLocks::set(std::wstring_view table, short kind) {
+  const std::lock_guard guard(file_->held.mutex);
+  const String name(table);
+  auto& by = file_->held.by[name];
+  const auto known = by.find(this);
+  const std::optional<short> before = known == by.end() ? std::nullopt : std::optional(known->second);
+  if (kind == F_UNLCK)
+    by.erase(this);
+  else
+    by[this] = kind;
+  if (file_->lock(rangeOf(table, file_->strongest(name)))) {
+    if (by.empty()) file_->held.by.erase(name);
+    return true;
+  }
+  if (before)
+    by[this] = *before;
+  else
+    by.erase(this);
+  if (by.empty()) file_->held.by.erase(name);
+  return false;
+}
 
 std::optional<LockInfo> SchemaLocks::otherHolder(std::wstring_view table, short kind) {
   struct flock range = rangeOf(table, kind);
@@ -208,7 +244,8 @@ void SchemaLocks::share(std::wstring_view table) {
   set(L"", F_UNLCK);
   file_->lock(presence());
   own_.erase(String());
-  for (const auto& [name, kind] : own_) set(name.view(), kind);
+  const std::lock_guard guard(file_->held.mutex);
+  for (const auto& [name, by] : file_->held.by) file_->lock(rangeOf(name.view(), file_->strongest(name)));
 }
 
 void SchemaLocks::release(std::wstring_view table) {
@@ -227,7 +264,7 @@ void SchemaLocks::exclude(std::wstring_view table) {
 
 bool SchemaLocks::claim(std::wstring_view name) {
   needOpen();
-  if (own_.contains(String(name)) || (!name_.empty() && !set(name, F_WRLCK))) return false;
+  if (isHeldHere(name) || (!name_.empty() && !set(name, F_WRLCK))) return false;
   own_[String(name)] = F_WRLCK;
   return true;
 }
@@ -236,10 +273,18 @@ void SchemaLocks::refuseExcluded(std::wstring_view table) {
   if (const auto holder = otherHolder(table, F_RDLCK)) refuse(*holder);
 }
 
+// By this process.
+bool SchemaLocks::isHeldHere(std::wstring_view table) {
+  if (own_.contains(String(table))) return true;
+  if (!file_) return false;
+  const std::lock_guard guard(file_->held.mutex);
+  return file_->held.by.contains(String(table));
+}
+
 bool SchemaLocks::isHeld(std::wstring_view table) {
   struct flock range = rangeOf(table, F_WRLCK);
   const bool isOpen = open();
-  return own_.contains(String(table)) || (isOpen && file_->ask(range) && range.l_type != F_UNLCK);
+  return isHeldHere(table) || (isOpen && file_->ask(range) && range.l_type != F_UNLCK);
 }
 
 std::vector<LockInfo> SchemaLocks::holders(std::wstring_view table) {

@@ -47,6 +47,7 @@ class SchemaLocks {
   bool open();
   void needOpen();
   bool set(std::wstring_view table, short kind);
+  bool isHeldHere(std::wstring_view table);
   // Another process's lock that stands in the way of one of this kind.
   std::optional<LockInfo> otherHolder(std::wstring_view table, short kind);
   [[noreturn]] void refuse(const LockInfo& holder);

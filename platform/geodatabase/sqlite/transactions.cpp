@@ -25,7 +25,7 @@ bool GeoPackageStore::isOwnTurn() const {
 GeoPackageStore::Lock GeoPackageStore::turn() {
   Lock lock = database_.guard();
   if (isOwnTurn()) {
-    ++turns_;
+    ++turns_, ++*steps_;
     return lock;
   }
   // The other thread may need the file without readers, and could not ask those of one that waits.
@@ -79,7 +79,8 @@ bool isWorthALog(std::uint64_t transactions) {
 // SQLite waits for writers of other processes, but not while a reader of this connection holds an older
 // state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
-  const auto deadline = std::chrono::steady_clock::now() + patience;
+  auto deadline = std::chrono::steady_clock::now() + patience;
+  std::uint64_t seen = *steps_;
   // Nobody else may begin while this waits for readers.
   owner_ = workingThread();
   isBeginning_ = true;
@@ -89,6 +90,7 @@ void GeoPackageStore::beginTransaction() {
   database_.takeLog();
   if (isRead() && isWorthALog(begun_) && database_.mayTakeLog()) letReadersGo(), database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
+    if (std::exchange(seen, steps_->load()) != seen) deadline = std::chrono::steady_clock::now() + patience;
     if (std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();
     database_.stepAside();
@@ -148,6 +150,7 @@ void GeoPackageStore::refuseLostTransaction() {
 }
 
 void GeoPackageStore::noteRows() {
+  ++*steps_;
   if (depth_ == 0) written_[lastWriter_ = workingThread()] = begun_;
 }
 
@@ -262,6 +265,18 @@ void GeoPackageStore::abandonPending() {
 void GeoPackageStore::enlist(std::shared_ptr<Pending> pending) {
   const auto lock = database_.guard();
   if (std::ranges::find(pending_, pending) == pending_.end()) pending_.push_back(std::move(pending));
+}
+
+// Without a log a writer has the file for himself when he commits, and from the moment on when his rows do not fit into
+// memory any more.
+std::shared_ptr<void> GeoPackageStore::readable() {
+  const bool isOpenElsewhere = steps_.use_count() > 1;  // in this process
+  if (!isOpenElsewhere || type_ == qiroInMemoryWorkspace) return nullptr;
+  const auto lock = database_.guard();
+  if (database_.inTransaction() || database_.keepsLog()) return nullptr;
+  auto state = std::make_shared<Statement>(database_.prepare("SELECT 1 FROM sqlite_schema"));
+  state->step();
+  return state;
 }
 
 std::uint64_t GeoPackageStore::generation() {

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/store/readablefile.h"
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -34,6 +35,7 @@ HRESULT TableObject::QueryInterface(REFIID id, void** out) {
 }
 
 TablePart* TableObject::part() {
+  const auto readable = part_ ? nullptr : store::readable(workspace_->store());
   const std::lock_guard lock(sharedObjectsMutex());
   if (!part_) part_ = workspace_->partOf(*this);
   return part_.get();

@@ -25,9 +25,9 @@ void ClaimedPlaces::refuse(const std::wstring& name) {
   throw Failure{HRESULT_FROM_WIN32(33), L"'" + name + L"' is just being replaced by another program."};
 }
 
-// Each thread may have opened a folder for itself.
+// Each thread may have opened a folder or a file for itself.
 ClaimedPlaces::Key ClaimedPlaces::keyOf(store::WorkspaceStore& store, const std::wstring& name) {
-  if (store.hasTransactions()) return {&store, String(name)};
+  if (store.server() || store.type() == qiroInMemoryWorkspace) return {&store, String(name)};
   return {nullptr, String(store.identity() + L"/" + name)};
 }
 

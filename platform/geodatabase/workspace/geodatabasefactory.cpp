@@ -82,7 +82,7 @@ class GeodatabaseFactory : public FactoryBase {
         return std::make_shared<GeoPackageStore>(textOf(place), textOf(fileIn(place)), Database::Mode::open,
                                                  classId_);
       };
-      return asItIsNow(openWorkspace(workspaceKey(path), open, path)).copyTo(workspace);
+      return asItIsNow(openWorkspace(workspaceKey(path), open, path, SharedBy::thread)).copyTo(workspace);
     });
   }
 

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/store/readablefile.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
@@ -21,12 +22,14 @@
 #include "platform/os/files.h"
 #include "platform/os/forks.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro {
 namespace {
 
-// By their keys; letter case counts, as it does for files.
-using OpenWorkspaces = std::map<std::wstring, WorkspaceObject*, std::less<>>;
+// By their keys; letter case counts, as it does for files. What threads do not share each of them opens for itself.
+using OpenKey = std::pair<std::wstring, std::thread::id>;
+using OpenWorkspaces = std::map<OpenKey, WorkspaceObject*>;
 OpenWorkspaces& openWorkspaces() {
   static OpenWorkspaces workspaces;
   return workspaces;
@@ -85,31 +88,41 @@ std::wstring workspaceKey(std::wstring_view path) {
 
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                  const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
-                                 std::wstring_view path) {
+                                 std::wstring_view path, SharedBy sharedBy) {
+  const OpenKey place(key, sharedBy == SharedBy::thread ? workingThread() : std::thread::id());
   ComPtr<IWorkspace> workspace;
-  {
-    const std::lock_guard lock(sharedObjectsMutex());
-    const auto find = [&] {
-      const auto known = openWorkspaces().find(key);
-      return known == openWorkspaces().end() ? nullptr : known->second;
-    };
+  const auto find = [&]() -> WorkspaceObject* {
     const auto isByOtherWay = [&](WorkspaceObject& known) {
       return !path.empty() && isLink(path) != isLink(known.store().path());
     };
-    WorkspaceObject* known = find();
-    if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = find();  // kept for speed alone
+    const auto look = [&] {
+      const auto known = openWorkspaces().find(place);
+      return known == openWorkspaces().end() ? nullptr : known->second;
+    };
+    WorkspaceObject* known = look();
+    if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = look();  // kept for speed alone
     if (known && !known->store().isInPlace()) known = nullptr;
-    if (known) {
-      if (isByOtherWay(*known) && isLink(path)) known->otherPath_ = path;
-      workspace = ComPtr<IWorkspace>(known);
-    } else {
-      const auto opened = make<WorkspaceObject>(open());
-      opened->key_ = key;
-      openWorkspaces()[opened->key_] = opened.get();
-      workspace = opened;
-    }
-    KeptWorkspaces::keep(workspace);
+    if (known && isByOtherWay(*known) && isLink(path)) known->otherPath_ = path;
+    return known;
+  };
+  const auto add = [&](std::shared_ptr<store::WorkspaceStore> store) {
+    const auto opened = make<WorkspaceObject>(std::move(store));
+    opened->key_ = place;
+    openWorkspaces()[opened->key_] = opened.get();
+    workspace = opened;
+  };
+  std::unique_lock lock(sharedObjectsMutex());
+  workspace = ComPtr<IWorkspace>(find());
+  if (!workspace && sharedBy == SharedBy::all) add(open());
+  if (!workspace) {
+    // Nobody else opens it under this key. Who writes there may need the lock to come to his end.
+    lock.unlock();
+    auto store = open();
+    lock.lock();
+    add(std::move(store));
   }
+  KeptWorkspaces::keep(workspace);
+  lock.unlock();
   Replacement::endAbandoned(workspace.get(), Tidying::ofThisMachine);
   return workspace;
 }
@@ -117,13 +130,15 @@ ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
 bool isWorkspaceOpen(std::wstring_view path) {
   KeptWorkspaces::release();  // kept for speed alone
   const std::lock_guard lock(sharedObjectsMutex());
-  return openWorkspaces().contains(workspaceKey(path));
+  const std::wstring key = workspaceKey(path);
+  return std::ranges::any_of(openWorkspaces(), [&](const auto& known) { return known.first.first == key; });
 }
 
 void forgetWorkspace(std::wstring_view path) {
   KeptWorkspaces::release();
   const std::lock_guard lock(sharedObjectsMutex());
-  openWorkspaces().erase(workspaceKey(path));
+  std::erase_if(openWorkspaces(),
+                [key = workspaceKey(path)](const auto& known) { return known.first.first == key; });
 }
 void forgetWorkspace(IWorkspace& workspace) {
   KeptWorkspaces::release();
@@ -170,6 +185,7 @@ bool WorkspaceObject::QueryExtra(REFIID id, void** out) {
 }
 
 ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
+  const auto readable = store::readable(*store_);  // who writes may need the lock to come to his end
   const std::lock_guard lock(sharedObjectsMutex());
   if (const auto known = tables_.find(name); known != tables_.end()) {
     if (known->second->store().isInPlace()) return ComPtr<TableObject>(known->second);
@@ -195,6 +211,7 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
 ComPtr<TableObject> WorkspaceObject::openEvents(TableObject& table, const store::CoordinateFields& fields,
                                                 const ComPtr<ISpatialReference>& reference,
                                                 std::function<ComPtr<IName>()> makeName) {
+  const auto readable = store::readable(*store_);
   const std::lock_guard lock(sharedObjectsMutex());
   // No table can be called like that.
   std::wstring key = store::EventTable::nameFor(table.info()->name);
@@ -221,6 +238,7 @@ void WorkspaceObject::tableGone(TableObject* table) {
 }
 
 void WorkspaceObject::tableRenamed(TableObject* table) {
+  const auto readable = store::readable(*store_);
   const std::lock_guard lock(sharedObjectsMutex());
   tableGone(table);
   tables_[table->info()->name] = table;

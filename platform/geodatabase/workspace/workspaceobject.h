@@ -21,6 +21,9 @@ namespace qiro {
 
 class TableObject;
 
+// Who finds a workspace that is open already: all threads, or the one that has opened it.
+enum class SharedBy { all, thread };
+
 class WorkspaceObject final
     : public SharedObject<IWorkspace, IFeatureWorkspace, IDataset, IWorkspaceEdit, IWorkspaceTransaction,
                           IWorkspaceTransactionOptions, IWorkspaceDomains, IWorkspaceProperties,
@@ -218,7 +221,7 @@ class WorkspaceObject final
  private:
   friend ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                           const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
-                                          std::wstring_view path);
+                                          std::wstring_view path, SharedBy sharedBy);
   friend void forgetWorkspace(IWorkspace& workspace);
 
   void refuseOtherCase(const std::wstring& name);
@@ -230,7 +233,7 @@ class WorkspaceObject final
   void endInnermost(bool keep);
 
   std::shared_ptr<store::WorkspaceStore> store_;
-  std::wstring key_;                                          // under which it is found while it is open
+  std::pair<std::wstring, std::thread::id> key_;              // under which it is found while it is open
   std::wstring otherPath_;                                    // a link that it was opened by, too
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
   bool editing_ = false;
@@ -245,7 +248,7 @@ class WorkspaceObject final
 // files.
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                  const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
-                                 std::wstring_view path = {});
+                                 std::wstring_view path = {}, SharedBy sharedBy = SharedBy::all);
 
 // The key of a path: the same for all ways to write it.
 std::wstring workspaceKey(std::wstring_view path);
