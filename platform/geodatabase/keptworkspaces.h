@@ -9,6 +9,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/store/onecall.h"
 
 namespace qiro {
 
@@ -34,6 +35,7 @@ class KeptWorkspaces {
   static void rest();
 
  private:
+  const store::OneCall call_;
   KeptWorkspaces* outer_;
   bool isCall_;  // of a script
   RecentWorkspaces* recent_;

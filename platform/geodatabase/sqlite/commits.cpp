@@ -46,6 +46,7 @@ void Database::lookForWrites() {
   // Who reads without a log keeps writers out, and is answered from memory.
   if (sqlite3_txn_state(handle_, "main") == SQLITE_TXN_READ && !keepsLog() && readDataVersion() == knownData_)
     return;
+  const auto look = OneCall::Look::now();
   const auto mark = markOfLastWrite(handle_);
   if (mark && mark == seen_) return;
   const bool isNewest = sqlite3_txn_state(handle_, "main") == SQLITE_TXN_NONE;
@@ -57,6 +58,7 @@ void Database::lookForWrites() {
   const std::int64_t version = readDataVersion();
   if (std::exchange(knownData_, version) != version) ++writesOfOthers_, isChanged_ = true;
   seen_ = isNewest && markOfLastWrite(handle_) == mark ? mark : std::nullopt;
+  if (!mark) lastLook_ = look;  // else one costs next to nothing
 }
 
 // Others who use the file are no reason to wait. The page in which a few bytes change needs no journal: it is whole at each
@@ -126,14 +128,21 @@ void Database::takeLog() {
 // A log that came with a file stays there, but for geodatabases that nobody else writes.
 bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || hasTakenLog_) && isInPlace(); }
 
+// A log that others keep open stays, for as long as they run: whoever copies the file meanwhile finds in it what this
+// connection has written.
+void Database::bringIntoFile() {
+  if (std::exchange(hasWrittenToLog_, false) && isInPlace())
+    sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+}
+
 // False when others use it, this connection reads in it, or may not write.
 bool Database::giveLogBack() {
-  if (!mayEndLog()) return true;
+  if (!mayEndLog()) return bringIntoFile(), true;
   if (readOnly()) return false;
   const LogExchange exchange(handle_, LogExchange::To::none);
   lookForWrites();
   putJournal("OFF");
-  if (keepsLog()) return false;
+  if (keepsLog()) return bringIntoFile(), false;
   putJournal("DELETE");
   noteExchange(exchange.isAsBefore());
   hasTakenLog_ = false;
@@ -182,6 +191,7 @@ void Database::leaveLog() {
     const LogExchange exchange(handle_, LogExchange::To::none);
     putJournal("OFF");
   }
+  bringIntoFile();
   sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 

@@ -567,7 +567,8 @@ void Database::commit() {
   refuseMoved();
   const auto before = transactionsInLog(handle_);
   run("COMMIT");
-  if (before && transactionsInLog(handle_) != before) state_ = *before + 1;
+  OneCall::hasStored();
+  if (before && transactionsInLog(handle_) != before) state_ = *before + 1, hasWrittenToLog_ = true;
 }
 void Database::noteState() {
   if (isParents()) return;

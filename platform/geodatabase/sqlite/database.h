@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/store/sqltext.h"
 
@@ -174,6 +175,8 @@ class Database {
     bool tables = false, rows = false;
   };
   Changes changesOfOthers();
+  // Whether it was looked just now, where that is dear: good enough for what tables are, not for their rows.
+  bool hasJustLooked() const { return lastLook_.isRecent(); }
 
   // Whether the file that was opened still lies under its name.
   bool isInPlace() const;
@@ -215,6 +218,7 @@ class Database {
   void putJournal(const char* kind);
   bool mayEndLog() const;
   bool giveLogBack();
+  void bringIntoFile();
   void leaveLog();
   void waitAgain();
   Statement tryPrepareReading(std::string_view sql);
@@ -234,8 +238,10 @@ class Database {
   std::int64_t writesOfOthers_ = 0;
   std::int64_t ownChanges_ = 0;    // on connections that have ended
   std::optional<WriteMark> seen_;  // since then nothing was written
-  bool isChanged_ = false;         // by others, which changesOfOthers has not told yet
+  OneCall::Look lastLook_;
+  bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
   bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false, hasTakenLog_ = false;
+  bool hasWrittenToLog_ = false;        // since it was last brought into the file
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there

@@ -85,7 +85,7 @@ std::vector<DatasetInfo> GeoPackageStore::datasetsNamed(std::wstring_view name) 
   return onlyNamed(std::move(found), name);
 }
 const std::vector<DatasetInfo>& GeoPackageStore::knownDatasets() {
-  generation();
+  generationOfCall();
   if (!known_.datasets) known_.read(database_);
   return *known_.datasets;
 }
@@ -141,7 +141,7 @@ std::shared_ptr<TableStore> GeoPackageStore::openTable(std::wstring_view name) {
 
 std::shared_ptr<const TableSchema> GeoPackageStore::schemaOf(std::wstring_view table) {
   const auto lock = database_.guard();
-  generation();
+  generationOfCall();
   if (const auto known = known_.schemas.find(String(table)); known != known_.schemas.end())
     return known->second;
   const auto schema = std::make_shared<const TableSchema>(readTableSchema(*this, table));

@@ -155,6 +155,8 @@ class GeoPackageStore final : public WorkspaceStore,
   // Counts up when tables may have changed, here or in another process; what was read about them before is
   // stale.
   std::uint64_t generation();
+  // The same for what tables are: within a call what was found a moment ago counts.
+  std::uint64_t generationOfCall() { return database_.hasJustLooked() ? generation_ : generation(); }
   // The same without a look at the file, for who has begun to write: nobody else changes it then.
   std::uint64_t generationOfWriters() const { return generation_; }
   void touchSchema();

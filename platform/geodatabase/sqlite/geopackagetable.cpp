@@ -45,7 +45,7 @@ void GeoPackageTable::renamed(std::wstring_view name) {
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schema() {
   const auto lock = store_->database().guard();
-  const std::uint64_t generation = store_->generation();
+  const std::uint64_t generation = store_->generationOfCall();
   if (!schema_ || generation_ != generation) {
     schema_ = store_->schemaOf(name_);
     generation_ = generation;

@@ -11,7 +11,7 @@ constexpr const char* kGoesWithRow = "~gone";  // ends the name of a trigger
 std::vector<RelationshipInfo> GeoPackageStore::relationships() {
   const auto lock = database_.guard();
   std::vector<RelationshipInfo> result;
-  generation();
+  generationOfCall();
   if (!hasOwnTables() || known_.hasRelationships == false) return result;
   Statement rows = database_.prepare(
       "SELECT name, origin, destination, cardinality, primary_key, foreign_key, forward_label, "

@@ -16,6 +16,8 @@
 #include <algorithm>
 #include <chrono>
 #include <exception>
+#include <mutex>
+#include <thread>
 
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/slowcaller.h"
@@ -55,6 +57,10 @@ class Reader final : public RowReader, public OpenReader {
     store_->enter(*this);
   }
   ~Reader() {
+    if (standing_ && !isParents()) {
+      const std::lock_guard lock(standing_->mutex);
+      standing_->reader = nullptr;
+    }
     letGoOfFile();  // whoever finds no reader must find no statement either
     store_->leave(*this);
   }
@@ -72,6 +78,7 @@ class Reader final : public RowReader, public OpenReader {
       rests_ = !isStable_;
       // A notebook may stand at its row for days, and the log of others would stay as long.
       if (rests_ && isFirst && !holds_) store_->database().rest();
+      if (rests_ && holds_ && isSlow_ && !standing_) standing_ = standHere();
     }
     return isFound;
   }
@@ -138,6 +145,35 @@ class Reader final : public RowReader, public OpenReader {
       throw;
     }
   }
+  // Somebody may stand at a row for days, in a table that is too large to be taken along. A thread looks whether others wait
+  // to commit, and has the reader let go then, as any other thread may that needs the file.
+  struct Standing {
+    std::mutex mutex;
+    Reader* reader;
+  };
+  std::shared_ptr<Standing> standHere() {
+    auto standing = std::make_shared<Standing>();
+    standing->reader = this;
+    std::thread([standing, known = std::weak_ptr(store_)] {
+      constexpr std::chrono::milliseconds betweenLooks{50};
+      while (true) {
+        std::this_thread::sleep_for(betweenLooks);
+        const auto store = known.lock();
+        if (!store) return;
+        if (const std::lock_guard lock(standing->mutex); !standing->reader || !standing->reader->holds_)
+          return;
+        if (!store->database().isAwaited()) continue;
+        const auto turn = store->database().guard();
+        const std::lock_guard lock(standing->mutex);
+        if (standing->reader && standing->reader->rests_ && !store->database().inTransaction()) {
+          standing->reader->letGo();
+          return;
+        }
+      }
+    }).detach();
+    return standing;
+  }
+
   // Without a log others can commit nothing as long as a statement stands at a row.
   bool areOthersWaiting(bool isSlow) {
     constexpr std::chrono::milliseconds betweenLooks{20};
@@ -231,23 +267,43 @@ class Reader final : public RowReader, public OpenReader {
       const auto table = table_.lock();
       isLive_ = isLive_ || !table || table->writes() != writes_;
       noteOwn();  // or other tables were written
+      if (isLive_) dropRenewed();
     }
-    while (!rest_.empty()) {
-      row_ = rest_.next();
-      nextGiven_ = static_cast<std::size_t>(row_.back().integer);
-      if (!isLive_ || haveOthersWritten() || readAgain(row_[0].integer)) return true;
-    }
-    row_ = {};
-    return false;
+    if (isLive_ && renewed_.empty()) renewSome();
+    KeptRows& from = renewed_.empty() ? rest_ : renewed_;
+    if (from.empty()) return row_ = {}, false;
+    row_ = from.next();
+    nextGiven_ = static_cast<std::size_t>(row_.back().integer);
+    ++given_;
+    return true;
   }
-  bool readAgain(std::int64_t id) {
-    if (learnTable()) statement_ = {};
-    prepareById();
-    row_ = {};
-    const bool isThere = statement_.bind(1, id).step();
-    if (isThere) keepInHand();
-    statement_.reset();
-    return isThere;
+  // Each look locks the file. So many are read again at once, and ever more as long as the caller writes nothing.
+  void renewSome() {
+    constexpr std::size_t kMostAtOnce = 1024;
+    renewed_ = {}, places_.clear(), given_ = 0;
+    Statement state = store_->database().prepare("SELECT 1 FROM sqlite_schema");
+    state.step();
+    while (places_.empty() && !rest_.empty()) {
+      if (haveOthersWritten()) return void(isLive_ = false);
+      if (learnTable()) statement_ = {};
+      prepareById();
+      for (std::size_t i = 0; i < renewing_ && !rest_.empty(); ++i) {
+        const std::span<const Cell> old = rest_.next();
+        if (statement_.bind(1, old[0].integer).step()) {
+          for (int column = 0; column <= wanted_; ++column) renewed_.add(statement_.cell(column));
+          renewed_.add(old.back());
+          renewed_.endRow();
+          places_.push_back(rest_.place());
+        }
+        statement_.reset();
+      }
+    }
+    renewing_ = std::min(renewing_ * 2, kMostAtOnce);
+  }
+  // He has written since: those that have not come yet are read again, once more.
+  void dropRenewed() {
+    if (!renewed_.empty() && given_ > 0) rest_.go(places_[given_ - 1]);
+    renewed_ = {}, renewing_ = 1;
   }
   void prepareById() {
     if (!statement_)
@@ -257,10 +313,10 @@ class Reader final : public RowReader, public OpenReader {
   }
   // Who changes the row in hand goes on with the newest ones, by their ids.
   void leaveMoment() {
-    if (!std::exchange(isOfOneMoment_, false) || rest_.empty()) return;
+    if (!std::exchange(isOfOneMoment_, false) || (rest_.empty() && renewed_.empty())) return;
     if (!row_.empty()) keepInHand();
     nextChosen_ = nextGiven_;
-    rest_ = {};
+    rest_ = {}, renewed_ = {};
   }
   void forgetChosen() { chosen_.clear(), missed_.clear(), nextChosen_ = 0, isOfOneMoment_ = false; }
   void noteOwn() {
@@ -473,6 +529,7 @@ class Reader final : public RowReader, public OpenReader {
   std::chrono::steady_clock::time_point nextLook_;
   bool keepsOut_ = false;  // others, as long as a statement stands at a row; or their log in the file
   bool isSlow_ = false;    // and the caller may stand there for long
+  std::shared_ptr<Standing> standing_;
   const bool hasBox_;
   const bool isStable_;  // rows are changed on the way
   const bool isListed_;  // they come as the caller has listed them
@@ -488,15 +545,18 @@ class Reader final : public RowReader, public OpenReader {
   std::int64_t last_ = noId;          // of all rows then, where some may be missed later
   std::vector<std::int64_t> missed_;  // chosen ones that are gone, or are not what was asked for any more
 
-  std::span<const Cell> row_;        // the one in hand, where no statement stands at it
-  std::unique_ptr<KeptCells> kept_;  // has its cells where `rest_` has not
-  KeptRows rest_;                    // those behind it; the last cell: which of the chosen ones follows
-  std::size_t nextGiven_ = 0;        // of the chosen ones, behind the row in hand
-  bool isOfOneMoment_ = false;       // without a log
-  std::int64_t own_ = -1;            // what this program had written when they were kept
-  bool isLive_ = false;              // it has written to their table since
-  std::uint64_t writes_ = 0;         // the same for the table alone
-  std::exception_ptr failure_;       // that comes after them
+  std::span<const Cell> row_;          // the one in hand, where no statement stands at it
+  std::unique_ptr<KeptCells> kept_;    // has its cells where `rest_` has not
+  KeptRows rest_;                      // those behind it; the last cell: which of the chosen ones follows
+  std::size_t nextGiven_ = 0;          // of the chosen ones, behind the row in hand
+  bool isOfOneMoment_ = false;         // without a log
+  std::int64_t own_ = -1;              // what this program had written when they were kept
+  bool isLive_ = false;                // it has written to their table since
+  KeptRows renewed_;                   // of `rest_`, read again for that
+  std::vector<std::uint64_t> places_;  // in `rest_`, behind each of them
+  std::size_t given_ = 0, renewing_ = 1;
+  std::uint64_t writes_ = 0;    // the same for the table alone
+  std::exception_ptr failure_;  // that comes after them
 };
 
 }  // namespace

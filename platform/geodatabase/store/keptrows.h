@@ -29,6 +29,7 @@ class KeptRows {
   std::uint64_t size() const { return bytes_.size(); }  // in bytes, also of those that have come
   bool empty() const { return at_ == bytes_.size(); }
 
+  std::uint64_t place() const { return at_; }  // of the next row
   // The next row to come is the one before which `size` was this.
   void go(std::uint64_t place) { at_ = place; }
   // The next row; its cells are good until another one comes or is added.
