@@ -48,6 +48,7 @@ fs::path DraftFiles::place() const { return hidden_.path() / kDraft; }
 
 void DraftFiles::keep(const std::string& main) {
   AsideFiles::waitForOthers(folder_, main);
+  if (isThere(folder_ / main)) refuseForRoom(folder_ / main, std::make_error_code(std::errc::file_exists));
   std::vector<fs::path> files = entriesOf(place());
   std::error_code error;
   // What lies beside a file has a longer name, and is there before it is missed.

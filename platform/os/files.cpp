@@ -36,13 +36,6 @@ bool done(int result) {
   return result == 0;
 }
 
-std::string nameBeside(const fs::path& target) {
-  static std::atomic<unsigned> number = 0;
-  constexpr std::size_t most = 200;  // of the 255 bytes that a name may have
-  const std::string name = target.filename().string().substr(0, most);
-  return target.parent_path() / (name + "." + std::to_string(::getpid()) + "-" + std::to_string(number++));
-}
-
 // What is there under another letter case, else the name itself.
 fs::path findEntry(const fs::path& folder, const fs::path& name) {
   const std::string found = entryNoCase(folder.empty() ? "." : folder, name.string());
@@ -101,20 +94,11 @@ bool DeleteFileW(std::wstring_view path) { return done(::unlink(toSystemPath(pat
 
 bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists) {
   const fs::path source = toSystemPath(from), target = toSystemPath(to);
-  std::error_code error = copyPlainFile(source, target), ignored;
+  std::error_code ignored;
+  const std::error_code error = copyForOwner(source, target);
   if (failIfExists || error != std::errc::file_exists || fs::equivalent(source, target, ignored))
     return done(error);
-  const fs::path place = fs::canonical(target, error), copy = nameBeside(place);
-  // A link that leads nowhere yet has nothing to lose, and a folder without room for a second file takes its bytes.
-  if (error || !isWritableFolder(fromUtf8(place.parent_path().string()))) {
-    fs::copy_file(source, target, fs::copy_options::overwrite_existing, error);
-    return done(error);
-  }
-  if (::faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) != 0) return done(-1);
-  error = copyPlainFile(source, copy);
-  if (!error) error = takePlace(copy, place);
-  if (error) fs::remove(copy, ignored);
-  return done(error);
+  return done(putCopy(source, target));
 }
 
 bool MoveFileW(std::wstring_view from, std::wstring_view to) {
@@ -171,8 +155,8 @@ namespace {
 
 // For a file that takes the target's place, if there is one.
 void takeRightsOf(const fs::path& target, int file) {
-  struct stat old;
-  if (file >= 0 && ::stat(target.c_str(), &old) == 0) takeRights(file, {old.st_mode & 0777, old.st_gid});
+  const auto rights = file < 0 ? std::nullopt : rightsOf(target);
+  if (rights) takeRights(file, *rights);
 }
 
 // Opens a new file beside the target.
@@ -199,17 +183,26 @@ bool giveName(int file, const std::string& name) {
                   AT_SYMLINK_FOLLOW) == 0;
 }
 
+// Of a file's bytes, from its beginning.
+bool writeAll(int file, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t count = ::write(file, bytes.data(), bytes.size());
+    if (count <= 0) return false;
+    bytes.remove_prefix(static_cast<std::size_t>(count));
+  }
+  return ::fsync(file) == 0;
+}
+
+bool writeInto(const fs::path& target, std::string_view bytes) {
+  Opened file(::open(target.c_str(), O_WRONLY | O_TRUNC | O_NONBLOCK | O_CLOEXEC));
+  return done(file && writeAll(file.get(), bytes) ? ::close(file.release()) : -1);
+}
+
 bool writeNew(const fs::path& target, std::string_view bytes, bool named) {
   std::string name;  // empty once it is the target's
   const int file = named ? createBeside(target, name) : createUnnamed(target);
   if (!done(file < 0 ? -1 : 0)) return false;
-  bool written = true;
-  for (std::size_t at = 0; written && at < bytes.size();) {
-    const ssize_t count = ::write(file, bytes.data() + at, bytes.size() - at);
-    written = count > 0;
-    if (written) at += static_cast<std::size_t>(count);
-  }
-  written = written && ::fsync(file) == 0;
+  bool written = writeAll(file, bytes);
   if (written && !named && !giveName(file, target.string())) {
     do name = nameBeside(target);
     while (!(written = giveName(file, name)) && errno == EEXIST);
@@ -225,9 +218,12 @@ bool writeNew(const fs::path& target, std::string_view bytes, bool named) {
 }  // namespace
 
 bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
-  const fs::path target = toSystemPath(path);
-  // Not all systems know files without names.
-  return writeNew(target, bytes, false) || writeNew(target, bytes, true);
+  std::error_code error;
+  const fs::path target = placeToWrite(toSystemPath(path), error);
+  if (error) return done(error);
+  // Not all systems know files without names, and not all folders take a second file.
+  return writeNew(target, bytes, false) || writeNew(target, bytes, true) ||
+         (takesNoFile(target) && writeInto(target, bytes));
 }
 
 namespace {

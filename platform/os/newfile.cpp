@@ -5,6 +5,7 @@
 #include <cerrno>
 
 #include "platform/com/answer.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 
 namespace qiro {
@@ -49,7 +50,9 @@ std::string NewFile::beginning(std::size_t most) {
 void NewFile::finish() {
   require(std::fflush(file_) == 0 && ::fsync(::fileno(file_)) == 0);
   require(std::fclose(std::exchange(file_, nullptr)) == 0);
-  require(::rename(written_.c_str(), toSystemPath(path_).c_str()) == 0);
+  const std::error_code error = takePlace(written_, toSystemPath(path_));
+  errno = error.value();
+  require(!error);
 }
 
 }  // namespace qiro

@@ -5,6 +5,8 @@
 
 #include <utility>
 
+#include "platform/os/filerights.h"
+
 namespace qiro {
 namespace {
 
@@ -12,10 +14,22 @@ namespace fs = std::filesystem;
 
 thread_local Successor* waiting = nullptr;
 
+// Whoever could work in the old folder can work in the new one. A link to a folder is none.
+void takeRightsWithin(const fs::path& made, const fs::path& old) {
+  const auto rights = rightsOf(old);
+  std::error_code ignored;
+  for (fs::directory_iterator entry(made, ignored), end; rights && !ignored && entry != end;
+       entry.increment(ignored))
+    if (const auto own = rightsOf(old / entry->path().filename())) takeRights(entry->path(), *own);
+  if (rights) takeRights(made, *rights);
+}
+
 }  // namespace
 
 Successor::Successor(fs::path made, fs::path place)
-    : made_(std::move(made)), place_(std::move(place)), outer_(std::exchange(waiting, this)) {}
+    : made_(std::move(made)), place_(std::move(place)), outer_(std::exchange(waiting, this)) {
+  takeRightsWithin(made_, place_);
+}
 Successor::~Successor() { waiting = outer_; }
 
 bool Successor::exchange() const {

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/catalogobject.h"
@@ -160,7 +161,7 @@ std::vector<std::wstring> bringAlong(RasterObject* origin, const std::wstring& p
   answer([&] { copyAttributeTable(attributeTableOf(dataset.get()).get(), origin, path); });
   BString metadata;
   if (SUCCEEDED(query<IMetadataAccess>(dataset)->get_Metadata(metadata.out())) && !metadata.IsEmpty())
-    writeFileWhole(path + kMetadataEnding, toUtf8(metadata.view()));
+    writeFileBeside(toSystemPath(path), toSystemPath(path + kMetadataEnding), toUtf8(metadata.view()));
   return {};
 }
 

@@ -3,6 +3,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/raster/formats.h"
 #include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -189,9 +190,12 @@ class GPRasterFuncBase::ExistenceTest {
       return refuse(fault->reason == Fault::otherKind ? L"'" + fault->subject + L"' is something else."
                     : fault->words.IsEmpty()          ? L"'" + fault->subject + L"' is in the way."
                                                       : fault->words);
-    if (!isItem && !old) return tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_);
     if (!isRunning_) return tool_.ReportOutputExistWarning(&record_, element_.get(), messages_);
-    return FAILED(OutputRules(*tool_.m_utilities, nullptr, place.path()).testOld(old.get()))
+    // A raster that is empty, cut off or has lost its cells is replaced like others; something else of its name stays.
+    if (!isItem && !old && place.isInFolder() && fileSize(place.path().view()) > 0 &&
+        !startsLikeTiff(place.path().view()))
+      return tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_);
+    return old && FAILED(OutputRules(*tool_.m_utilities, nullptr, place.path()).testOld(old.get()))
                ? tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_)
                : S_OK;
   }

@@ -13,6 +13,7 @@
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/replacedtable.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
@@ -206,7 +207,7 @@ void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fie
   appendLittle(head, static_cast<std::uint16_t>(rowSize));
   head.resize(kHeader, '\0');
   RandomFile(base + L".dbf", RandomFile::Mode::create).write(0, head + descriptors + '\r' + kEnd);
-  writeFileWhole(base + L".cpg", "UTF-8");
+  writeFileBeside(toUtf8(base + L".dbf"), toUtf8(base + L".cpg"), "UTF-8");
 }
 
 DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
@@ -306,7 +307,8 @@ void DbfFile::decideEncoding() {
     }
   }
   encoding_ = TextEncoding(utf8.value_or(languageByte_ != kWestern) ? "UTF-8" : "CP1252");
-  writeFileWhole(partOf(base_, L".cpg"), encoding_.name() == "UTF-8" ? "UTF-8" : "1252");
+  writeFileBeside(toSystemPath(partOf(base_, L".dbf")), toSystemPath(partOf(base_, L".cpg")),
+                  encoding_.name() == "UTF-8" ? "UTF-8" : "1252");
 }
 
 std::string DbfFile::encodedText(std::string_view text, std::size_t field) {

@@ -195,7 +195,7 @@ void takeRightsOfDatabase(int file, const std::string& name) {
   struct stat own {};
   if (::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;  // made just now
   if (auto rights = rightsOf(databaseOf(name))) {
-    rights->mode = (rights->mode & 0666) | 0600;
+    rights->letOwnerWrite();
     takeRights(file, *rights);
   }
 }

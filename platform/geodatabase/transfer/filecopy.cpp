@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
 
 std::error_code copyWithTime(const fs::path& from, const fs::path& to) {
-  const std::error_code error = copyPlainFile(from, to);
+  const std::error_code error = copyForOwner(from, to);
   if (!error) keepTime(from, to);
   return error;
 }
@@ -206,9 +206,10 @@ void copyFolderInto(std::wstring_view source, std::wstring_view folder, SameName
 }
 
 void copyFile(std::wstring_view source, std::wstring_view target) {
-  const fs::path from = toSystemPath(source), to = toSystemPath(target);
+  std::error_code error;
+  const fs::path from = toSystemPath(source), to = placeToWrite(toSystemPath(target), error);
   orSayWhy(from, to, [&] {
-    std::error_code error;
+    if (error) throw fs::filesystem_error("", from, to, error);
     if (fs::equivalent(from, to, error))
       throw Failure{E_INVALIDARG, L"The file '" + textOf(from) + L"' cannot be copied onto itself."};
     StagedFolder staged(textOf(to.has_parent_path() ? to.parent_path() : "."));

@@ -5,7 +5,10 @@
 #include <thread>
 #include <vector>
 
+#include "platform/com/object.h"
 #include "platform/com/shownnames.h"
+#include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/name.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -16,6 +19,36 @@
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
+
+namespace {
+
+// Data of a folder that cannot be opened: some of it is damaged, or missing. It gives way as whole data does.
+class DamagedData final : public Object<IDataset> {
+ public:
+  DamagedData(ComPtr<IDatasetName> name, ComPtr<IWorkspace> workspace)
+      : name_(std::move(name)), workspace_(std::move(workspace)) {}
+
+  HRESULT get_Name(BSTR* name) override { return name_->get_Name(name); }
+  HRESULT get_BrowseName(BSTR* name) override { return name_->get_Name(name); }
+  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
+  HRESULT get_FullName(IName** name) override { return query<IName>(name_).copyTo(name); }
+  HRESULT get_Type(qiroDatasetType* type) override { return name_->get_Type(type); }
+  HRESULT get_Category(BSTR*) override { return E_NOTIMPL; }
+  HRESULT get_Workspace(IWorkspace** workspace) override { return workspace_.copyTo(workspace); }
+  HRESULT get_Subsets(IEnumDataset**) override { return E_NOTIMPL; }
+  HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT CanDelete(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT CanRename(VARIANT_BOOL*) override { return E_NOTIMPL; }
+  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
+  HRESULT Delete() override { return E_NOTIMPL; }
+  HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
+
+ private:
+  ComPtr<IDatasetName> name_;
+  ComPtr<IWorkspace> workspace_;
+};
+
+}  // namespace
 
 // What the caller wants to make.
 struct NewData::Wish {
@@ -40,6 +73,8 @@ struct NewData::Wish {
       if (!name) return nullptr;
       const HRESULT hr = name->Open(opened.out());
       if (SUCCEEDED(hr)) return query<IDataset>(opened);
+      const auto file = attempt == kAttempts && place.isInFolder() ? query<IDatasetName>(name) : nullptr;
+      if (file) return ComPtr<IDataset>(make<DamagedData>(file, place.workspace()));
       if (attempt == kAttempts) throw hr;
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }

@@ -428,6 +428,10 @@ ComPtr<IName> Place::look(Hindrance& hindrance) const {
     const String plain = nameInFile(workspace.get(), way.name);
     return plain == way.name ? nullptr : nameOf(workspace.get(), way.container, plain, hindrance);
   }
+  // Its ending may be left out. It is not opened for that: damaged data is data.
+  if (way.factory == CLSID_ShapefileWorkspaceFactory)
+    for (const wchar_t* extension : {L".shp", L".dbf"})
+      if (FileExists((full + extension).view())) return at(full + extension, L"").look(hindrance);
   // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
   ComPtr<ITable> table;
   ComPtr<IName> name;

@@ -449,9 +449,10 @@ TEST(FileRights, AreThoseOfTheOldDataAsFarAsTheUserMayGiveThem) {
   const struct {
     bool isMember;
     mode_t before, after;
-  } cases[] = {{true, 0664, 0664},  {true, 0600, 0600},  {true, 0444, 0444},
-               {false, 0664, 0644}, {false, 0660, 0600}, {false, 0666, 0666}};
-  for (const auto& [isMember, before, after] : cases) {
+    bool mayWrite;
+  } cases[] = {{true, 0664, 0664, true},   {true, 0600, 0600, false},  {true, 0444, 0444, false},
+               {false, 0664, 0644, false}, {false, 0660, 0600, false}, {false, 0666, 0666, true}};
+  for (const auto& [isMember, before, after, mayWrite] : cases) {
     const TemporaryFolder folder;
     const fs::path old = folder.path() / "old", made = folder.path() / "made";
     fs::permissions(folder.path(), fs::perms::all);
@@ -462,13 +463,15 @@ TEST(FileRights, AreThoseOfTheOldDataAsFarAsTheUserMayGiveThem) {
       ::umask(022);
       ASSERT_TRUE(writeFileWhole(made.wstring(), "new"));
       takeRights(made, rightsOf(old).value());
-      ASSERT_TRUE(writeFileWhole(old.wstring(), "newer"));  // another file takes its place
+      EXPECT_EQ(writeFileWhole(old.wstring(), "newer"), mayWrite);  // another file takes its place
     }));
     for (const fs::path& file : {made, old}) {
       struct stat status = {};
+      const bool isNew = file == made || mayWrite;
       ASSERT_EQ(::stat(file.c_str(), &status), 0);
-      EXPECT_EQ(status.st_gid, isMember ? office : own) << file;
-      EXPECT_EQ(status.st_mode & 0777, after) << file << isMember << " " << std::oct << before;
+      EXPECT_EQ(status.st_gid, isMember || !isNew ? office : own) << file;
+      EXPECT_EQ(status.st_mode & 0777, isNew ? after : before)
+          << file << isMember << " " << std::oct << before;
     }
   }
 }
