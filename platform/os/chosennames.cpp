@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -12,6 +11,7 @@
 #include <unordered_map>
 
 #include "platform/base/characters.h"
+#include "platform/os/bytelocks.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 
@@ -41,14 +41,7 @@ int openNames() {
 }
 
 // False when it was taken through another opening of the file.
-bool lockByte(int file, off_t byte) {
-  struct flock range {};
-  range.l_type = F_WRLCK;
-  range.l_whence = SEEK_SET;
-  range.l_start = byte;
-  range.l_len = 1;
-  return ::fcntl(file, F_OFD_SETLK, &range) == 0 || (errno != EAGAIN && errno != EACCES);
-}
+bool lockByte(int file, off_t byte) { return lockBytes(file, {byte, 1}) != ByteLock::taken; }
 
 // A byte of a file without any stands for each name. A process that was forked opens the file for itself:
 // locks belong to what was opened.
@@ -101,11 +94,7 @@ bool chooseNameHere(std::wstring_view name) { return names().chooseHere(name); }
 HeldNames::HeldNames() : file_(openNames()) {}
 HeldNames::~HeldNames() {
   if (file_ < 0) return;
-  // A program that is just being started may have the file, too, and would keep the locks.
-  struct flock all {};
-  all.l_type = F_UNLCK;
-  all.l_whence = SEEK_SET;
-  ::fcntl(file_, F_OFD_SETLK, &all);
+  unlockBytes(file_);
   ::close(file_);
 }
 bool HeldNames::hold(std::wstring_view name) {

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "platform/os/bytelocks.h"
+
 namespace qiro {
 namespace {
 
@@ -13,9 +15,7 @@ int openFolder(const std::filesystem::path& folder) {
 }  // namespace
 
 FolderReading::FolderReading(const std::filesystem::path& folder) : opened_(openFolder(folder)) {
-  struct flock all {};
-  all.l_type = F_RDLCK;
-  ::fcntl(opened_, F_OFD_SETLK, &all);
+  lockBytes(opened_, {}, LockedFor::several);
 }
 
 FolderReading::~FolderReading() {
@@ -25,11 +25,9 @@ FolderReading::~FolderReading() {
 // Only looks: those who remove files do not keep each other from it.
 bool FolderReading::isGoingOn(const std::filesystem::path& folder) {
   const int opened = openFolder(folder);
-  struct flock found {};
-  found.l_type = F_WRLCK;
-  const bool isKnown = ::fcntl(opened, F_OFD_GETLK, &found) == 0;
+  const bool isRead = askForBytes(opened, {}).answer == ByteLock::taken;
   if (opened >= 0) ::close(opened);
-  return isKnown && found.l_type != F_UNLCK;
+  return isRead;
 }
 
 }  // namespace qiro

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "platform/com/answer.h"
+#include "platform/os/bytelocks.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 #include "platform/os/unfinished.h"
@@ -46,36 +47,21 @@ int lockFolder(int folder, int how) {
   return 0;
 }
 
-struct flock rangeOf(off_t first, off_t count) {
-  struct flock range {};
-  range.l_type = F_WRLCK;
-  range.l_whence = SEEK_SET;
-  range.l_start = first;
-  range.l_len = count;
-  return range;
+// Where a drive knows no locks on bytes, the one on the folder has to do.
+ByteLock onAnyDrive(ByteLock answer) {
+  const bool hasNone = errno == ENOLCK || errno == ENOSYS || errno == EOPNOTSUPP || errno == EINVAL;
+  return answer == ByteLock::unknown && hasNone ? ByteLock::got : answer;
 }
-
-bool saysThereAreNoLocks(int error) {
-  return error == ENOLCK || error == ENOSYS || error == EOPNOTSUPP || error == EINVAL;
-}
-
-// EAGAIN where somebody else has one of them.
-int lockBytes(int file, off_t first, off_t count, short kind = F_WRLCK) {
-  struct flock range = rangeOf(first, count);
-  range.l_type = kind;
-  while (::fcntl(file, F_OFD_SETLK, &range) != 0) {
-    if (saysThereAreNoLocks(errno)) return 0;
-    if (errno != EINTR) return errno == EACCES ? EAGAIN : errno;
-  }
-  return 0;
+bool isTaken(ByteLock answer, const fs::path& holder) {
+  answer = onAnyDrive(answer);
+  if (answer == ByteLock::unknown) throw Unreadable(holder / kFile, errno);
+  return answer == ByteLock::taken;
 }
 
 // Who tidies the file up locks all bytes for a moment, and that tells nothing of a run.
 bool isByteTaken(int file, off_t byte, const fs::path& holder) {
-  struct flock found = rangeOf(byte, 1);
-  if (::fcntl(file, F_OFD_GETLK, &found) == 0) return found.l_type != F_UNLCK && found.l_len != 0;
-  if (!saysThereAreNoLocks(errno)) throw Unreadable(holder / kFile, errno);
-  return false;
+  const OthersLock other = askForBytes(file, {byte, 1});
+  return isTaken(other.answer, holder) && other.bytes.count != 0;
 }
 
 [[noreturn]] void refuseUnlocked(const fs::path& place, int error) {
@@ -133,14 +119,14 @@ bool RunLock::takeByte(Patience patience) {
     const bool isNowhere = !file && (errno == ENOENT || errno == EROFS);
     const bool hasNoRoom = !file && (errno == ENOSPC || errno == EDQUOT);
     if (isNowhere || (hasNoRoom && patience == now)) return false;
-    const int error = file ? lockBytes(file->get(), byte_, 1) : errno;
-    if (error != 0 && error != EAGAIN) throw Unreadable(holder_ / kFile, error);
-    if (error == 0 && isStillAt(file->get(), holder_ / kFile)) return file_ = file, true;
-    if (error != 0 && patience == now && isByteTaken(file->get(), byte_, holder_)) return false;
+    if (!file) throw Unreadable(holder_ / kFile, errno);
+    const bool isOthers = qiro::isTaken(lockBytes(file->get(), {byte_, 1}), holder_);
+    if (!isOthers && isStillAt(file->get(), holder_ / kFile)) return file_ = file, true;
+    if (isOthers && patience == now && isByteTaken(file->get(), byte_, holder_)) return false;
     if (std::chrono::steady_clock::now() > end)
       throw Failure{HRESULT_FROM_WIN32(33), L"'" + fromUtf8(holder_.parent_path().string()) +
                                                 L"' is just being changed by another program."};
-    if (error != 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (isOthers) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 }
 
@@ -182,7 +168,7 @@ RunLock& RunLock::operator=(RunLock&& other) noexcept {
 
 void RunLock::release() noexcept {
   const bool wasHeld = file_ != nullptr;
-  if (wasHeld) lockBytes(file_->get(), byte_, 1, F_UNLCK);
+  if (wasHeld) unlockBytes(file_->get(), {byte_, 1});
   file_.reset();
   if (folder_ >= 0) ::close(std::exchange(folder_, -1));
   if (wasHeld) removeEmpty(holder_);
@@ -206,7 +192,7 @@ bool hasRuns(const fs::path& holder) noexcept {
 void RunLock::removeEmpty(const fs::path& holder) noexcept {
   if (hasRuns(holder) || File::openIn(holder)) return;  // or it is for the turn of another thread
   if (const Opened file(openFile(holder, O_RDWR)); file) {
-    if (lockBytes(file.get(), 0, 0) != 0 || hasRuns(holder)) return;
+    if (onAnyDrive(lockBytes(file.get(), {})) != ByteLock::got || hasRuns(holder)) return;
     if (isStillAt(file.get(), holder / kFile)) ::unlink((holder / kFile).c_str());
   }
   ::rmdir(holder.c_str());

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <chrono>
 #include <thread>
 
@@ -16,22 +15,14 @@ namespace qiro::store {
 namespace {
 
 // Two bytes far behind any content stand for the two things that can be locked.
-constexpr off_t kOpen = 0x7FFFFFFF00000000;
-constexpr off_t kWriting = kOpen + 1;
+constexpr std::int64_t kOpen = 0x7FFFFFFF00000000;
+constexpr std::int64_t kWriting = kOpen + 1;
 constexpr auto kPatienceToWrite = std::chrono::seconds(60), kPatienceToOpen = std::chrono::seconds(10);
 
 // At once or not at all: where a machine has died with a lock, some servers keep it. A file system without locks lets
 // everybody pass, as it did before.
-bool setLock(int file, off_t place, short kind) {
-  struct flock lock = {};
-  lock.l_type = kind;
-  lock.l_whence = SEEK_SET;
-  lock.l_start = place;
-  lock.l_len = 1;
-  int result = 0;
-  while ((result = ::fcntl(file, F_OFD_SETLK, &lock)) != 0 && errno == EINTR) {
-  }
-  return result == 0 || (errno != EAGAIN && errno != EACCES);
+bool mayPass(int file, std::int64_t place, LockedFor whom) {
+  return lockBytes(file, {place, 1}, whom) != ByteLock::taken;
 }
 
 }  // namespace
@@ -60,14 +51,14 @@ void TableLock::close() {
 void TableLock::share() {
   for (;;) {
     if (file_ < 0) open();
-    await(kOpen, staysAlone_ ? F_WRLCK : F_RDLCK, kPatienceToOpen);
+    await(kOpen, staysAlone_ ? LockedFor::oneAlone : LockedFor::several, kPatienceToOpen);
     // Deleted, or moved aside while this waited: then another file has the name now.
     if (isStillAt(file_, toSystemPath(path_))) return;
     close();
   }
 }
 
-bool TableLock::takeAlone() { return file_ >= 0 && setLock(file_, kOpen, F_WRLCK); }
+bool TableLock::takeAlone() { return file_ >= 0 && mayPass(file_, kOpen, LockedFor::oneAlone); }
 
 bool TableLock::keepAlone() { return staysAlone_ = takeAlone(); }
 void TableLock::release() {
@@ -75,9 +66,9 @@ void TableLock::release() {
   share();
 }
 
-void TableLock::await(std::int64_t place, short kind, std::chrono::seconds patience) {
+void TableLock::await(std::int64_t place, LockedFor whom, std::chrono::seconds patience) {
   const auto end = std::chrono::steady_clock::now() + patience;
-  while (!setLock(file_, place, kind)) {
+  while (!mayPass(file_, place, whom)) {
     if (std::chrono::steady_clock::now() > end) {
       const std::wstring other = lockHolder(path_, place);
       throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' is being changed by another program" +
@@ -87,7 +78,7 @@ void TableLock::await(std::int64_t place, short kind, std::chrono::seconds patie
   }
 }
 
-void TableLock::startWriting() { await(kWriting, F_WRLCK, kPatienceToWrite); }
-void TableLock::endWriting() { setLock(file_, kWriting, F_UNLCK); }
+void TableLock::startWriting() { await(kWriting, LockedFor::oneAlone, kPatienceToWrite); }
+void TableLock::endWriting() { unlockBytes(file_, {kWriting, 1}); }
 
 }  // namespace qiro::store

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/os/bytelocks.h"
+
 namespace qiro::store {
 
 class TableLock {
@@ -32,7 +34,7 @@ class TableLock {
   TableLock() = default;
   void open();
   void close();
-  void await(std::int64_t place, short kind, std::chrono::seconds patience);
+  void await(std::int64_t place, LockedFor whom, std::chrono::seconds patience);
 
   std::wstring path_;
   int file_ = -1;

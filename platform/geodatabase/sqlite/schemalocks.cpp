@@ -20,18 +20,13 @@ namespace qiro::store {
 namespace {
 
 // The byte of a table. An empty name stands for the whole workspace: all bytes.
-struct flock rangeOf(std::wstring_view table, short kind) {
-  struct flock range {};
-  range.l_type = kind;
-  range.l_whence = SEEK_SET;
-  if (table.empty()) return range;
+Bytes bytesOf(std::wstring_view table) {
+  if (table.empty()) return {};
   std::uint64_t hash = 14695981039346656037ULL;  // FNV-1a: the same in every process
   String lower(table);
   lower.MakeLower();
   for (const char c : toUtf8(lower.view())) hash = (hash ^ static_cast<unsigned char>(c)) * 1099511628211ULL;
-  range.l_start = static_cast<off_t>(hash >> 2);
-  range.l_len = 1;
-  return range;
+  return {static_cast<std::int64_t>(hash >> 2), 1};
 }
 
 std::wstring nameOf(uid_t id) {
@@ -58,7 +53,7 @@ class SchemaLocks::Opening {
   Opening(int file, const Inode& inode) : inode_(inode), file_(file) {}
   ~Opening() {
     if (file_ < 0) return;
-    lock(rangeOf(L"", F_UNLCK));  // a program that is just being started may have the file, too
+    unlockBytes(file_);
     ::close(file_);
   }
   Opening(const Opening&) = delete;
@@ -70,21 +65,25 @@ class SchemaLocks::Opening {
     struct stat named {};
     return ::stat(name.c_str(), &named) == 0 && Inode(named.st_dev, named.st_ino) == inode_;
   }
-  bool lock(struct flock range) const { return ::fcntl(file_, F_OFD_SETLK, &range) == 0; }
-  bool ask(struct flock& range) const { return ::fcntl(file_, F_OFD_GETLK, &range) == 0; }
+  // For nobody: gives them back.
+  bool lock(Bytes bytes, std::optional<LockedFor> whom) const {
+    if (!whom) return unlockBytes(file_, bytes), true;
+    return lockBytes(file_, bytes, *whom) == ByteLock::got;
+  }
+  OthersLock ask(Bytes bytes, LockedFor whom) const { return askForBytes(file_, bytes, whom); }
 
   // The system knows one lock of a process on each byte. Threads have geodatabases open for themselves, so the strongest
   // that one of them has counts, and goes with the last of them.
   struct Held {
     std::mutex mutex = {};
-    std::map<String, std::map<const SchemaLocks*, short>, LessNoCase> by = {};
+    std::map<String, std::map<const SchemaLocks*, LockedFor>, LessNoCase> by = {};
   };
   Held held;
-  short strongest(const String& table) const {
+  std::optional<LockedFor> strongest(const String& table) const {
     const auto found = held.by.find(table);
-    if (found == held.by.end() || found->second.empty()) return F_UNLCK;
-    const auto isAlone = [](const auto& each) { return each.second == F_WRLCK; };
-    return std::ranges::any_of(found->second, isAlone) ? F_WRLCK : F_RDLCK;
+    if (found == held.by.end() || found->second.empty()) return {};
+    const auto isAlone = [](const auto& each) { return each.second == LockedFor::oneAlone; };
+    return std::ranges::any_of(found->second, isAlone) ? LockedFor::oneAlone : LockedFor::several;
   }
 
   struct All {
@@ -118,15 +117,12 @@ class SchemaLocks::Opening {
 namespace {
 
 // Held as long as the file is open: it keeps others from removing it. Whoever removes it has this byte alone.
-struct flock presence(short kind = F_RDLCK) {
-  struct flock range {};
-  range.l_type = kind;
-  range.l_len = 1;
-  return range;
-}
+constexpr Bytes kPresence{0, 1};
 
 // Who has the whole workspace alone keeps it for longer, and has all bytes.
-bool isBeingRemoved(const struct flock& other) { return other.l_type == F_WRLCK && other.l_len == 1; }
+bool isBeingRemoved(const OthersLock& other) {
+  return other.answer == ByteLock::taken && other.whom == LockedFor::oneAlone && other.bytes.count == 1;
+}
 
 }  // namespace
 
@@ -139,8 +135,8 @@ void SchemaLocks::closeUnused() {
   if (!file_ || !own_.empty()) return;
   const std::lock_guard guard(Opening::all().mutex);
   if (file_.use_count() == 1 && file_->isOurs()) {
-    file_->lock(presence(F_UNLCK));  // of two that end at once the second one finds nobody
-    if (file_->lock(presence(F_WRLCK)) && file_->isCalled(name_)) unlink(name_.c_str());
+    file_->lock(kPresence, {});  // of two that end at once the second one finds nobody
+    if (file_->lock(kPresence, LockedFor::oneAlone) && file_->isCalled(name_)) unlink(name_.c_str());
   }
   file_.reset();
 }
@@ -178,9 +174,9 @@ bool SchemaLocks::open() {
     for (const auto& each : all.openings)
       if (const auto its = each.lock(); its && its->inode() == opening->inode()) return file_ = its, true;
     // A process that was the last one may have removed the file since: locks on it would be seen by nobody.
-    if (!isKnown || !opening->lock(presence()) || !opening->isCalled(name_)) {
-      struct flock byte = presence();
-      if (opening->ask(byte) && isBeingRemoved(byte))  // which takes a while on a busy machine
+    if (!isKnown || !opening->lock(kPresence, LockedFor::several) || !opening->isCalled(name_)) {
+      if (isBeingRemoved(
+              opening->ask(kPresence, LockedFor::several)))  // which takes a while on a busy machine
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
       else
         ++tried;
@@ -193,33 +189,31 @@ bool SchemaLocks::open() {
 }
 
 // False, and nothing has changed, when another process stands in the way.
-bool SchemaLocks::set(std::wstring_view table, short kind) {
+bool SchemaLocks::set(std::wstring_view table, std::optional<LockedFor> whom) {
   const std::lock_guard guard(file_->held.mutex);
   const String name(table);
   auto& by = file_->held.by[name];
   const auto known = by.find(this);
-  const std::optional<short> before = known == by.end() ? std::nullopt : std::optional(known->second);
-  if (kind == F_UNLCK)
-    by.erase(this);
-  else
-    by[this] = kind;
-  if (file_->lock(rangeOf(table, file_->strongest(name)))) {
-    if (by.empty()) file_->held.by.erase(name);
-    return true;
-  }
-  if (before)
-    by[this] = *before;
-  else
-    by.erase(this);
+  const std::optional<LockedFor> before = known == by.end() ? std::nullopt : std::optional(known->second);
+  const auto note = [&](std::optional<LockedFor> its) {
+    if (its)
+      by[this] = *its;
+    else
+      by.erase(this);
+  };
+  note(whom);
+  const bool isDone = file_->lock(bytesOf(table), file_->strongest(name));
+  if (!isDone) note(before);
   if (by.empty()) file_->held.by.erase(name);
-  return false;
+  return isDone;
 }
 
-std::optional<LockInfo> SchemaLocks::otherHolder(std::wstring_view table, short kind) {
-  struct flock range = rangeOf(table, kind);
-  if (!open() || !file_->ask(range) || range.l_type == F_UNLCK) return {};
-  const bool isAlone = range.l_type == F_WRLCK;
-  return LockInfo{userOf(lockingProcess(fromUtf8(name_), range.l_start, isAlone)), std::wstring(table),
+std::optional<LockInfo> SchemaLocks::otherHolder(std::wstring_view table, LockedFor whom) {
+  if (!open()) return {};
+  const OthersLock other = file_->ask(bytesOf(table), whom);
+  if (other.answer != ByteLock::taken) return {};
+  const bool isAlone = other.whom == LockedFor::oneAlone;
+  return LockInfo{userOf(lockingProcess(fromUtf8(name_), other.bytes.first, isAlone)), std::wstring(table),
                   isAlone};
 }
 
@@ -230,47 +224,47 @@ void SchemaLocks::refuse(const LockInfo& holder) {
 }
 
 void SchemaLocks::opened(std::wstring_view table) {
-  if (open() && set(table, F_RDLCK)) own_[String(table)] = F_RDLCK;
+  if (open() && set(table, LockedFor::several)) own_[String(table)] = LockedFor::several;
 }
 
 void SchemaLocks::share(std::wstring_view table) {
   if (!open()) return;
-  if (!set(table, F_RDLCK)) {
-    if (const auto holder = otherHolder(table, F_RDLCK)) refuse(*holder);
+  if (!set(table, LockedFor::several)) {
+    if (const auto holder = otherHolder(table, LockedFor::several)) refuse(*holder);
   }
-  own_[String(table)] = F_RDLCK;
+  own_[String(table)] = LockedFor::several;
   if (!table.empty()) return;
   // Back from the whole workspace to what is open.
-  set(L"", F_UNLCK);
-  file_->lock(presence());
+  set(L"", {});
+  file_->lock(kPresence, LockedFor::several);
   own_.erase(String());
   const std::lock_guard guard(file_->held.mutex);
-  for (const auto& [name, by] : file_->held.by) file_->lock(rangeOf(name.view(), file_->strongest(name)));
+  for (const auto& [name, by] : file_->held.by) file_->lock(bytesOf(name.view()), file_->strongest(name));
 }
 
 void SchemaLocks::release(std::wstring_view table) {
-  if (own_.erase(String(table)) > 0 && file_ && file_->isOurs()) set(table, F_UNLCK);
+  if (own_.erase(String(table)) > 0 && file_ && file_->isOurs()) set(table, {});
 }
 
 void SchemaLocks::exclude(std::wstring_view table) {
   if (name_.empty()) return;
   needOpen();
-  if (!set(table, F_WRLCK)) {
-    if (const auto holder = otherHolder(table, F_WRLCK)) refuse(*holder);
+  if (!set(table, LockedFor::oneAlone)) {
+    if (const auto holder = otherHolder(table, LockedFor::oneAlone)) refuse(*holder);
     throw Failure{HRESULT_FROM_WIN32(33), L"The schema of '" + std::wstring(table) + L"' cannot be locked."};
   }
-  own_[String(table)] = F_WRLCK;
+  own_[String(table)] = LockedFor::oneAlone;
 }
 
 bool SchemaLocks::claim(std::wstring_view name) {
   needOpen();
-  if (isHeldHere(name) || (!name_.empty() && !set(name, F_WRLCK))) return false;
-  own_[String(name)] = F_WRLCK;
+  if (isHeldHere(name) || (!name_.empty() && !set(name, LockedFor::oneAlone))) return false;
+  own_[String(name)] = LockedFor::oneAlone;
   return true;
 }
 
 void SchemaLocks::refuseExcluded(std::wstring_view table) {
-  if (const auto holder = otherHolder(table, F_RDLCK)) refuse(*holder);
+  if (const auto holder = otherHolder(table, LockedFor::several)) refuse(*holder);
 }
 
 // By this process.
@@ -282,16 +276,16 @@ bool SchemaLocks::isHeldHere(std::wstring_view table) {
 }
 
 bool SchemaLocks::isHeld(std::wstring_view table) {
-  struct flock range = rangeOf(table, F_WRLCK);
   const bool isOpen = open();
-  return isHeldHere(table) || (isOpen && file_->ask(range) && range.l_type != F_UNLCK);
+  return isHeldHere(table) ||
+         (isOpen && file_->ask(bytesOf(table), LockedFor::oneAlone).answer == ByteLock::taken);
 }
 
 std::vector<LockInfo> SchemaLocks::holders(std::wstring_view table) {
   std::vector<LockInfo> result;
-  if (const auto other = otherHolder(table, F_WRLCK)) result.push_back(*other);
+  if (const auto other = otherHolder(table, LockedFor::oneAlone)) result.push_back(*other);
   if (const auto own = own_.find(String(table)); own != own_.end()) {
-    result.push_back({userOf(getpid()), std::wstring(table), own->second == F_WRLCK});
+    result.push_back({userOf(getpid()), std::wstring(table), own->second == LockedFor::oneAlone});
   }
   return result;
 }

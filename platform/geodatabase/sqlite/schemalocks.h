@@ -9,10 +9,12 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/geodatabase/store/rowstore.h"
+#include "platform/os/bytelocks.h"
 #include "platform/text/string.h"
 
 namespace qiro::store {
@@ -46,15 +48,15 @@ class SchemaLocks {
 
   bool open();
   void needOpen();
-  bool set(std::wstring_view table, short kind);
+  bool set(std::wstring_view table, std::optional<LockedFor> whom);
   bool isHeldHere(std::wstring_view table);
   // Another process's lock that stands in the way of one of this kind.
-  std::optional<LockInfo> otherHolder(std::wstring_view table, short kind);
+  std::optional<LockInfo> otherHolder(std::wstring_view table, LockedFor whom);
   [[noreturn]] void refuse(const LockInfo& holder);
 
   std::string name_;
   std::shared_ptr<Opening> file_;
-  std::map<String, short, LessNoCase> own_;  // tables and the kinds of lock on them
+  std::map<String, LockedFor, LessNoCase> own_;  // tables and the locks on them
 };
 
 }  // namespace qiro::store
