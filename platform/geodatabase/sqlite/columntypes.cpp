@@ -123,21 +123,22 @@ void readColumnType(std::wstring_view declared, FieldInfo& field) {
 }
 
 bool isColumnFor(const FieldInfo& remembered, const FieldInfo& column) {
-  if (remembered.type == column.type &&
-      (remembered.length == column.length || column.type != qiroFieldTypeString))
-    return true;
-  // What numbers rows and which column has the shapes is told by the table and its lists alone.
+  const auto isLike = [&](const FieldInfo& field) {
+    return field.type == column.type && (field.length == column.length || field.type != qiroFieldTypeString);
+  };
+  if (isLike(remembered)) return true;  // as nearly all are
+  // What numbers the rows is told by the table alone, and which column has the shapes by its list.
   if (remembered.type == qiroFieldTypeOID || column.type == qiroFieldTypeOID ||
       column.type == qiroFieldTypeGeometry)
     return false;
-  if (column.type == qiroFieldTypeUnknown) return true;
+  if (column.type == qiroFieldTypeUnknown) return true;  // it says nothing, and is empty
   FieldInfo wanted = remembered, made;
   wanted.column = column.column;
   readColumnType(fromUtf8(declaredType(wanted, {})), made);
-  // Declared as nothing, and found to have texts: dates are texts there, too.
+  // It says nothing, and has texts: dates are such.
   if (column.type == qiroFieldTypeString && column.length == 0)
     return made.type == qiroFieldTypeString || made.type == qiroFieldTypeDate;
-  return made.type == column.type && made.length == column.length;
+  return isLike(made);
 }
 
 qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column) {

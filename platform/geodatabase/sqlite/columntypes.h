@@ -13,8 +13,8 @@ std::string upper(std::wstring_view text);  // as UTF-8
 void readColumnType(std::wstring_view declared, FieldInfo& field);
 std::string declaredType(const FieldInfo& field, const ShapeColumn& shape);
 
-// What a geodatabase remembers of a field and of its shapes says more than the column can: that texts are identifiers, or
-// that whole numbers are few. It holds as long as the column is one that would have been made for it. Others change columns.
+// Other programs change columns. What a geodatabase remembers of a field and of its shapes says more than the column can, as
+// that its texts are identifiers. It holds as long as the column is one that would have been made for it.
 bool isColumnFor(const FieldInfo& remembered, const FieldInfo& column);
 qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column);
 

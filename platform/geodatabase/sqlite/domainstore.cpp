@@ -1,8 +1,7 @@
 // The domains of a geodatabase in its tables.
 #include <algorithm>
 
-#include "platform/geodatabase/sqlite/geopackagestore.h"
-#include "platform/geodatabase/store/domaincells.h"
+#include "platform/geodatabase/sqlite/tablenotes.h"
 
 namespace qiro::store {
 namespace {
@@ -82,6 +81,7 @@ std::int32_t GeoPackageStore::putDomain(IDomain* domain, bool replace) {
       const StoredValue value(code.value, record.fieldType);
       codes.bind(1, record.name).bind(2, position++).bind(3, value.cell()).bind(4, code.name).run();
     }
+    if (known) changeDomainThere(*this, record);
   });
   return static_cast<std::int32_t>(id);
 }

@@ -75,6 +75,8 @@ bool GeoPackageStore::canWrite() const {
 
 std::vector<DatasetInfo> GeoPackageStore::datasets() {
   const auto lock = database_.guard();
+  generationOfCall();
+  if (known_.areListsOld) known_.read(database_);
   return knownDatasets();
 }
 std::vector<DatasetInfo> GeoPackageStore::datasetsNamed(std::wstring_view name) {
@@ -451,9 +453,9 @@ bool GeoPackageStore::hasOwnTables() {
   const auto lock = database_.guard();
   return known_.hasOwnTables(database_);
 }
-bool GeoPackageStore::hasNewestOwnTables() {
+OwnTables GeoPackageStore::ownTables() {
   const auto lock = database_.guard();
-  return hasOwnTables() && known_.ownTables == OwnTables::good;
+  return known_.hasOwnTables(database_) ? *known_.ownTables : OwnTables::incomplete;
 }
 void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();

@@ -20,6 +20,19 @@ std::string newValue(const std::string& column, ColumnKind kind, const std::stri
          " ELSE " + given + " END";
 }
 
+// Others may have changed the columns of a table since somebody looked at it: his fields are meant by their names.
+std::vector<std::int32_t> placesNow(const TableInfo& known, std::span<const std::int32_t> fields,
+                                    const TableInfo& now) {
+  std::vector<std::int32_t> places;
+  for (const std::int32_t field : fields) {
+    const std::wstring& name = known.fields[static_cast<std::size_t>(field)].name;
+    places.push_back(now.find(name));
+    if (places.back() < 0)
+      throw Failure{E_FAIL, L"The table '" + now.name + L"' has no field '" + name + L"' any more."};
+  }
+  return places;
+}
+
 }  // namespace
 
 GeoPackageTable::GeoPackageTable(std::shared_ptr<GeoPackageStore> store, std::wstring_view name)
@@ -61,6 +74,8 @@ std::shared_ptr<const TableInfo> GeoPackageTable::info() {
 bool GeoPackageTable::isInPlace() {
   const auto lock = store_->database().guard();
   if (!store_->findListed(name_)) return false;
+  generation_ =
+      0;  // who opens it anew asks this, and is told what others have changed in a row of a list alone
   const auto now = schema();
   if (!isSameTable(now)) return false;
   if (!knownRows_ && !now->hasOwnEntry()) knownRows_.emplace(*store_, *now);
@@ -127,15 +142,22 @@ bool GeoPackageTable::isSmall() {
   return !beyond.step();
 }
 std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this()); }
+std::unique_ptr<RowWriter> GeoPackageTable::writerOf(const TableInfo& known) {
+  if (!std::ranges::equal(known.fields, info()->fields, {}, &FieldInfo::name, &FieldInfo::name))
+    throw Failure{E_UNEXPECTED, L"Others have changed the fields of '" + name_ + L"': make the row anew."};
+  return writer();
+}
 
-void GeoPackageTable::update(std::int64_t id, std::span<const std::int32_t> fields,
-                             std::span<const Cell> values) {
+void GeoPackageTable::updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                               std::span<const Cell> values) {
   if (fields.empty()) return;
   KeptCells kept;
   const auto turn = store_->beginWriting(values, kept);
   countWrite();
   store_->database().keepManyPages();
   const auto current = schemaOfRows();
+  std::vector<std::int32_t> places;
+  if (&known != &current->info) fields = places = placesNow(known, fields, current->info);
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
     std::string columns;
     for (std::size_t i = 0; i < fields.size(); ++i) {

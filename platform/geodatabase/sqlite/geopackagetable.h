@@ -30,7 +30,9 @@ class GeoPackageTable final : public TableStore,
   Box extent() override;
 
   std::unique_ptr<RowWriter> writer() override;
-  void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
+  std::unique_ptr<RowWriter> writerOf(const TableInfo& known) override;
+  void updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
 
@@ -59,6 +61,7 @@ class GeoPackageTable final : public TableStore,
   void inserted(const TableSchema& schema, std::int64_t id, const Box& box);
 
  private:
+  void forgetColumn(std::wstring_view name);
   void noteChange(const Box& box);
   bool isSameTable(const std::shared_ptr<const TableSchema>& now);
   Box readExtent(const TableSchema& schema);

@@ -196,6 +196,7 @@ void KnownFile::read(Database& database) {
   }
   std::ranges::move(relationships, std::back_inserter(result));
   datasets = std::move(result);
+  areListsOld = false;
 }
 
 bool KnownFile::hasOwnTables(Database& database) {

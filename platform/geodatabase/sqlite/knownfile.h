@@ -45,10 +45,11 @@ class KnownFile {
   void add(const TableInfo& info, bool hasIndex);
   void remove(const TableInfo& info);
   // Others have written rows, and may have written titles, rules and systems.
-  void rowsChanged() { keptKinds.reset(), noted.reset(), schemas.clear(); }
+  void rowsChanged() { keptKinds.reset(), noted.reset(), schemas.clear(), areListsOld = true; }
 
   std::optional<OwnTables> ownTables;
   std::optional<std::vector<DatasetInfo>> datasets;
+  bool areListsOld = false;         // what `datasets` says of shapes may be: which there are is right
   std::vector<ListedTable> tables;  // and views, all of them, as SQLite orders them
   std::optional<bool> hasRelationships;
   std::optional<std::set<std::wstring>> keptKinds;        // of objects that are kept

@@ -41,69 +41,76 @@ class DomainsOfTable {
   std::map<String, ComPtr<IDomain>, LessNoCase> known_;
 };
 
-// Whether codes and defaults of one type mean something in a column of the other.
-bool hasLikeValues(qiroFieldType a, qiroFieldType b) {
+// Of fields by their places: the type in which their defaults and codes are written, as long as these mean something there.
+using KnownValues = std::map<std::int32_t, qiroFieldType>;
+
+bool haveLikeValues(qiroFieldType a, qiroFieldType b) {
   return a == b || (a <= qiroFieldTypeDouble && b <= qiroFieldTypeDouble);
 }
 
-// Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has
-// subtypes. Files of earlier releases have no column "knows_zone" until their next change: there the name means the one
-// that stands around the query, and is nothing.
+// A row of readOwnFields: a field, and the table's columns behind it.
+constexpr int kName = 0, kType = 1, kLength = 2, kPrecision = 3, kScale = 4, kShapes = 5, kKnowsZone = 6,
+              kAlias = 7, kEditable = 8, kRequired = 9, kDomain = 10, kDomainFixed = 11, kDefault = 12,
+              kDeclaredDefault = 13, kTable = 14;
+std::string ownFieldsQuery(OwnTables state) {
+  return "SELECT f.column_name, f.field_type, f.length, f.precision, f.scale, f.geometry_type, " +
+         laterColumn(state, "qiro_fields", "f", "knows_zone") +
+         ", f.alias, f.editable, f.required, f.domain, f.domain_fixed, f.default_value, " +
+         laterColumn(state, "qiro_fields", "f", "declared_default") +
+         ", d.id, d.alias, d.feature_dataset, d.feature_type, d.row_class, d.extension_class, d.subtype_field, "
+         "d.default_subtype, EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name) "
+         "FROM qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?";
+}
+
+// What the column itself cannot say: that its texts are identifiers, or whose clock its dates tell.
+void readOwnType(FieldInfo& field, const Statement& row) {
+  FieldInfo remembered;
+  remembered.type = static_cast<qiroFieldType>(row.integer(kType));
+  remembered.length = static_cast<std::int32_t>(row.integer(kLength));
+  if (!isColumnFor(remembered, field)) return;
+  field.type = remembered.type;
+  field.length = remembered.length;
+  field.precision = static_cast<std::int32_t>(row.integer(kPrecision));
+  field.scale = static_cast<std::int32_t>(row.integer(kScale));
+  if (field.type == qiroFieldTypeDate && field.column != ColumnKind::day)
+    field.column = row.isNull(kKnowsZone)    ? ColumnKind::plain
+                   : row.integer(kKnowsZone) ? ColumnKind::moment
+                                             : ColumnKind::worldTime;
+}
+
+// Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has subtypes.
 bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains,
-                   std::set<std::int32_t>& others) {
-  const bool isNewest = store.hasNewestOwnTables();
-  Statement rows = store.database().prepare(
-      std::string(
-          "SELECT f.column_name, f.field_type, f.alias, f.length, f.precision, f.scale, f.editable, f.required, "
-          "f.domain, f.domain_fixed, f.default_value, f.geometry_type, d.id, d.alias, d.feature_dataset, "
-          "d.feature_type, d.row_class, d.extension_class, d.subtype_field, d.default_subtype, "
-          "EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name), ") +
-      (isNewest ? "f.knows_zone, f.declared_default FROM "
-                : "(SELECT knows_zone FROM qiro_fields k WHERE k.rowid = f.rowid), "
-                  "(SELECT declared_default FROM qiro_fields k WHERE k.rowid = f.rowid) "
-                  "FROM (SELECT NULL AS knows_zone, NULL AS declared_default), ") +
-      "qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?");
-  constexpr int tableColumn = 12, zoneColumn = 21, defaultColumn = 22;
+                   KnownValues& values) {
+  Statement rows = store.database().prepare(ownFieldsQuery(store.ownTables()));
   bool isFirst = true, hasSubtypes = false;
   rows.bind(1, schema.info.name);
   while (rows.step()) {
-    if (std::exchange(isFirst, false)) hasSubtypes = readOwnTable(schema.info, rows, tableColumn);
-    const std::int32_t at = schema.info.find(rows.text(0));
+    if (std::exchange(isFirst, false)) hasSubtypes = readOwnTable(schema.info, rows, kTable);
+    const std::int32_t at = schema.info.find(rows.text(kName));
     if (at < 0) continue;
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
-    FieldInfo remembered;
-    remembered.type = static_cast<qiroFieldType>(rows.integer(1));
-    remembered.length = static_cast<std::int32_t>(rows.integer(3));
-    field.alias = rows.text(2);
-    field.editable = rows.integer(6) && !field.computed;
-    field.required = rows.integer(7);
-    if (hasLikeValues(remembered.type, field.type)) {
-      field.domain = domains.named(rows.text(8));
-      field.domainFixed = rows.integer(9);
-      if (rows.isNull(defaultColumn) ||
-          rows.text(defaultColumn) == schema.defaults[static_cast<std::size_t>(at)])
-        field.defaultValue = valueFromCell(rows.cell(10), remembered.type);
-    } else {
-      others.insert(at);
-    }
-    if (!isColumnFor(remembered, field)) continue;
-    field.type = remembered.type;
-    const bool isOfOthers = !rows.isNull(zoneColumn) && rows.integer(zoneColumn) == 0;
-    if (field.column == ColumnKind::worldTime && !isOfOthers)
-      field.column = rows.isNull(zoneColumn) ? ColumnKind::plain : ColumnKind::moment;
-    field.length = remembered.length;
-    field.precision = static_cast<std::int32_t>(rows.integer(4));
-    field.scale = static_cast<std::int32_t>(rows.integer(5));
-    if (at == schema.info.shape && !rows.isNull(11))
-      schema.shape.type = shapeTypeOf(static_cast<qiroGeometryType>(rows.integer(11)), schema.shape.type);
+    readOwnType(field, rows);
+    if (at == schema.info.shape && !rows.isNull(kShapes))
+      schema.shape.type =
+          shapeTypeOf(static_cast<qiroGeometryType>(rows.integer(kShapes)), schema.shape.type);
+    field.alias = rows.text(kAlias);
+    field.editable = rows.integer(kEditable) && !field.computed;
+    field.required = rows.integer(kRequired);
+    const auto type = static_cast<qiroFieldType>(rows.integer(kType));
+    if (!haveLikeValues(type, field.type)) continue;
+    values.emplace(at, type);
+    field.domain = domains.named(rows.text(kDomain));
+    field.domainFixed = rows.integer(kDomainFixed);
+    const std::wstring& declared = schema.defaults[static_cast<std::size_t>(at)];
+    if (rows.isNull(kDeclaredDefault) || rows.text(kDeclaredDefault) == declared)
+      field.defaultValue = valueFromCell(rows.cell(kDefault), type);
   }
   return hasSubtypes;
 }
 
 void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domains,
-                  const std::set<std::int32_t>& others) {
-  const std::int32_t by = info.find(info.subtypeField);
-  if (by < 0 || others.contains(by)) return info.subtypeField.clear();
+                  const KnownValues& values) {
+  if (!values.contains(info.find(info.subtypeField))) return info.subtypeField.clear();
   Statement subtypes =
       store.database().prepare("SELECT code, name FROM qiro_subtypes WHERE table_name = ? ORDER BY code");
   subtypes.bind(1, info.name);
@@ -115,11 +122,10 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domai
   rules.bind(1, info.name);
   while (rules.step()) {
     const auto subtype = std::ranges::find(info.subtypes, rules.integer(0), &SubtypeInfo::code);
-    const std::int32_t field = info.find(rules.text(1));
-    if (subtype == info.subtypes.end() || field < 0 || others.contains(field)) continue;
-    subtype->rules.push_back({rules.text(1),
-                              valueFromCell(rules.cell(2), info.fields[static_cast<std::size_t>(field)].type),
-                              domains.named(rules.text(3))});
+    const auto type = values.find(info.find(rules.text(1)));
+    if (subtype == info.subtypes.end() || type == values.end()) continue;
+    subtype->rules.push_back(
+        {rules.text(1), valueFromCell(rules.cell(2), type->second), domains.named(rules.text(3))});
   }
 }
 
@@ -134,8 +140,9 @@ void bringDomain(GeoPackageStore& store, IDomain* domain) {
 
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
   DomainsOfTable domains(store);
-  std::set<std::int32_t> others;  // fields whose values have become ones of another kind
-  if (readOwnFields(store, schema, domains, others)) readSubtypes(store, schema.info, domains, others);
+  KnownValues values;
+  const bool hasSubtypes = readOwnFields(store, schema, domains, values);
+  if (hasSubtypes) readSubtypes(store, schema.info, domains, values);
 }
 
 void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<const FieldInfo> fields) {

@@ -9,10 +9,11 @@ namespace qiro::store {
 void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, ISpatialReference* reference,
                             std::int32_t id) {
   Database& database = store.database();
-  if (!store.hasOwnTables()) return;
-  database.prepare("DELETE FROM qiro_references WHERE table_name = ?").bind(1, dataset).run();
+  if (store.hasOwnTables())
+    database.prepare("DELETE FROM qiro_references WHERE table_name = ?").bind(1, dataset).run();
   ReferenceSettings settings = settingsOf(reference);
   if (!reference || isSame(settings, settingsOf(store.reference(id).get()))) return;
+  store.needOwnTables();
   Statement enter =
       database.prepare("INSERT INTO qiro_references VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
   enter.bind(1, dataset);
@@ -22,6 +23,12 @@ void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, I
     ++parameter;
   }
   enter.bind(parameter, std::int64_t{id}).run();
+}
+
+// Those of earlier releases do not tell their system.
+std::string joinedSettings(GeoPackageStore& store) {
+  return " LEFT JOIN qiro_references r ON r.table_name = g.table_name AND coalesce(" +
+         laterColumn(store.ownTables(), "qiro_references", "r", "of_system") + ", g.srs_id) = g.srs_id";
 }
 
 ComPtr<ISpatialReference> withReferenceSettings(const ComPtr<ISpatialReference>& reference, Statement& row,

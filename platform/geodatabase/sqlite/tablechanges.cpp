@@ -5,6 +5,7 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
+#include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table.h"
 #include "platform/os/utf8.h"
@@ -70,6 +71,7 @@ void GeoPackageTable::addField(const FieldInfo& field) {
     std::string declaration = columnDeclaration(field, {});
     if (!field.nullable) declaration += " DEFAULT " + fillValue(field);
     store_->database().run("ALTER TABLE " + identifier(current->name) + " ADD COLUMN " + declaration);
+    forgetColumn(field.name);  // one of its name that others have deleted
     writeOwnFields(*store_, name_, {&field, 1});
   });
 }
@@ -91,21 +93,31 @@ void GeoPackageTable::deleteField(std::wstring_view name) {
       if (std::ranges::find(index.fields, field) != index.fields.end()) deleteIndex(index.name);
     }
     store_->database().run("ALTER TABLE " + identifier(current->name) + " DROP COLUMN " + identifier(field));
-    if (store_->hasOwnTables()) {
-      for (const char* table : {"qiro_fields", "qiro_subtype_rules"}) {
-        store_->database()
-            .prepare(std::string("DELETE FROM ") + table + " WHERE table_name = ? AND column_name = ?")
-            .bind(1, name_)
-            .bind(2, field)
-            .run();
-      }
-    }
+    forgetColumn(field);
   });
+}
+
+// What lists say of it.
+void GeoPackageTable::forgetColumn(std::wstring_view name) {
+  for (const char* list : {"qiro_fields", "qiro_subtype_rules", "gpkg_data_columns"}) {
+    if (!store_->findListed(fromUtf8(list))) continue;
+    store_->database()
+        .prepare(std::string("DELETE FROM ") + list +
+                 " WHERE table_name = ? COLLATE NOCASE AND column_name = ? COLLATE NOCASE")
+        .bind(1, name_)
+        .bind(2, name)
+        .run();
+  }
 }
 
 void GeoPackageTable::alter(const TableInfo& info) {
   const auto lock = store_->turn();
-  store_->change([&] { writeOwnSchema(*store_, info); });
+  const auto current = schema();
+  store_->change([&] {
+    TableInfo own = info;
+    leaveDomainsThere(*store_, current->info, own);
+    writeOwnSchema(*store_, own);
+  });
 }
 
 // The id stands in every blob too.

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "platform/geodatabase/sqlite/geopackageschema.h"
-#include "platform/geodatabase/store/domaincells.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {
@@ -221,8 +220,56 @@ void readNotes(GeoPackageStore& store, TableInfo& info) {
     if (at < 0) continue;
     FieldInfo& field = info.fields[static_cast<std::size_t>(at)];
     if (field.alias.empty()) field.alias = row.text(1);
-    if (!field.domain && hasRules && !row.isNull(2))
-      field.domain = domainFromRule(database, row.text(2), field.type);
+    if (!hasRules || row.isNull(2)) continue;
+    if (auto domain = domainFromRule(database, row.text(2), field.type)) field.domain = std::move(domain);
+  }
+}
+
+void leaveDomainsThere(GeoPackageStore& store, const TableInfo& before, TableInfo& info) {
+  if (!store.findListed(L"gpkg_data_columns") || !store.findListed(L"gpkg_data_column_constraints")) return;
+  Database& database = store.database();
+  Statement named = database.prepare(
+      "SELECT column_name, constraint_name, rowid FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE "
+      "AND constraint_name <> ''");
+  std::vector<std::int64_t> others;
+  for (named.bind(1, info.name); named.step();) {
+    const std::int32_t at = info.find(named.text(0)), old = before.find(named.text(0));
+    if (at < 0 || old < 0) continue;
+    FieldInfo& field = info.fields[static_cast<std::size_t>(at)];
+    const auto domain = domainFromRule(database, named.text(1), field.type);
+    if (!domain) continue;  // ours may stand beside a rule that no domain can say
+    const bool isKept = field.domain == before.fields[static_cast<std::size_t>(old)].domain ||
+                        (field.domain && recordOf(field.domain.get()) == recordOf(domain.get()));
+    if (isKept)
+      field.domain = nullptr;
+    else
+      others.push_back(named.integer(2));
+  }
+  for (const std::int64_t row : others)
+    database.prepare("UPDATE gpkg_data_columns SET constraint_name = NULL WHERE rowid = ?")
+        .bind(1, row)
+        .run();
+}
+
+void changeDomainThere(GeoPackageStore& store, const DomainRecord& domain) {
+  if (!store.findListed(L"gpkg_data_column_constraints")) return;
+  Database& database = store.database();
+  database.prepare("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?")
+      .bind(1, domain.name)
+      .run();
+  if (database.changes() == 0) return;
+  Statement enter = database.prepare(
+      "INSERT INTO gpkg_data_column_constraints (constraint_name, constraint_type, value, min, min_is_inclusive, "
+      "max, max_is_inclusive, description) VALUES (?, ?, ?, ?, ?, ?, ?, ?)");
+  enter.bind(1, domain.name);
+  if (domain.kind == qiroDTRange) {
+    const StoredValue least(domain.minimum, domain.fieldType), most(domain.maximum, domain.fieldType);
+    enter.bind(2, Cell::text("range")).bind(4, least.cell()).bind(5, std::int64_t{1});
+    return enter.bind(6, most.cell()).bind(7, std::int64_t{1}).run();
+  }
+  for (const DomainRecord::Code& code : domain.codes) {
+    const StoredValue value(code.value, domain.fieldType);
+    enter.bind(2, Cell::text("enum")).bind(3, value.cell()).bind(8, code.name).run();
   }
 }
 

@@ -34,8 +34,8 @@ bool readShapeColumn(GeoPackageStore& store, TableSchema& schema) {
   Statement columns = store.database().prepare(
       "SELECT g.column_name, g.geometry_type_name, g.srs_id, g.z, g.m, g.table_name, " +
       std::string(kReferenceColumns) + (hasSettings ? std::string(", ") + kSettingsColumns : "") +
-      " FROM (SELECT NULL AS of_system), gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
-      (hasSettings ? kJoinedSettings : "") +
+      " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s ON s.srs_id = g.srs_id" +
+      (hasSettings ? joinedSettings(store) : "") +
       " WHERE g.table_name = " + nameInList("gpkg_geometry_columns", "?1"));
   if (!columns.bind(1, Cell::text(schema.name)).step()) return false;
   TableInfo& info = schema.info;

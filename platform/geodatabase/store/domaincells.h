@@ -16,8 +16,10 @@ struct DomainRecord {
   struct Code {
     Variant value;
     std::wstring name;
+    friend bool operator==(const Code&, const Code&) = default;
   };
   std::vector<Code> codes;
+  friend bool operator==(const DomainRecord&, const DomainRecord&) = default;
 };
 
 DomainRecord recordOf(IDomain* domain);

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/table/rowobject.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 #include <span>
 #include <utility>
@@ -244,21 +245,34 @@ HRESULT RowObject::get_Value(std::int32_t index, VARIANT* value) {
   });
 }
 
-// Ids of more than 32 bits are read as doubles. Other programs put texts into columns of numbers and dates, and
-// numbers that are too large for them. Readers are refused what means none there; a copy goes on without it and
-// tells it.
-void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT* value) const {
-  const bool isLargeId = field.type == qiroFieldTypeOID && cell.kind == Cell::Kind::integer &&
+namespace {
+// Other programs put ids of more than 32 bits into tables, and fractions into columns of whole numbers. They are read as the
+// doubles that they are.
+qiroFieldType typeToRead(const Cell& cell, qiroFieldType type) {
+  const bool isWhole = type <= qiroFieldTypeInteger || type == qiroFieldTypeOID;
+  const bool isFraction = cell.kind == Cell::Kind::real && cell.real != std::nearbyint(cell.real);
+  const bool isLargeId = type == qiroFieldTypeOID && cell.kind == Cell::Kind::integer &&
                          !std::in_range<std::int32_t>(cell.integer);
+  return (isWhole && isFraction) || isLargeId ? qiroFieldTypeDouble : type;
+}
+}  // namespace
+
+// Others also put texts into columns of numbers and dates, and numbers that are too large for them. Readers are refused what
+// means none there; a copy goes on without it and tells it.
+void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT* value) const {
   try {
-    store::decodeCell(cell, isLargeId ? qiroFieldTypeDouble : field.type, layout_->shape.reference.get(),
-                      value);
+    store::decodeCell(cell, typeToRead(cell, field.type), layout_->shape.reference.get(), value);
   } catch (const Failure& failure) {
     const bool isBlank =
         cell.kind == Cell::Kind::text && cell.data.find_first_not_of(' ') == std::string::npos;
     const bool isTooLarge = failure.code == DISP_E_OVERFLOW;
     const bool isForeign = failure.code == DISP_E_TYPEMISMATCH && cell.kind == Cell::Kind::text;
-    if (!(isForeign && isBlank) && !((isForeign || isTooLarge) && Losses::areHeard())) throw;
+    if (!isTooLarge && !isForeign) throw;
+    if (!isBlank && !Losses::areHeard()) {
+      const std::wstring row = id_ == store::noId ? L"a row" : L"row " + std::to_wstring(id_);
+      throw Failure{failure.code, L"'" + field.name + L"' cannot be read in " + row + L" of '" +
+                                      layout_->info->name + L"': " + failure.words};
+    }
     Losses::count(field.name, isBlank      ? L"an empty text in place of another type, and left out"
                               : isTooLarge ? L"too large for the field, and left out"
                                            : L"of another type, and left out");

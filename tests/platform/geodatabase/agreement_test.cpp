@@ -1,42 +1,76 @@
 // What a geodatabase remembers of its tables holds as long as the tables say the same: other programs change them.
 #include <cstdlib>
+#include <fstream>
 
 #include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/name.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {
 
+ComPtr<IDomain> codes(const wchar_t* name, int code, const wchar_t* words) {
+  const auto domain = create<IDomain>(CLSID_CodedValueDomain);
+  domain->put_Name(name), domain->put_FieldType(qiroFieldTypeInteger);
+  query<ICodedValueDomain>(domain)->AddCode(Variant(code), words);
+  return domain;
+}
+
 class Agreement : public Geodatabase {
  protected:
-  void makeTable() {
-    const auto whole = makeField(L"W", qiroFieldTypeInteger), text = makeField(L"T", qiroFieldTypeString, 10);
-    const auto domain = create<IDomain>(CLSID_CodedValueDomain);
-    domain->put_Name(L"Wholes"), domain->put_FieldType(qiroFieldTypeInteger);
-    query<ICodedValueDomain>(domain)->AddCode(Variant(1), L"one");
-    query<IFieldEdit>(whole)->putref_Domain(domain.get());
+  // Points with whole numbers W, texts T, identifiers G, dates D and subtypes by S, and one row.
+  ComPtr<ITable> makeTable() {
+    const auto whole = makeField(L"W", qiroFieldTypeInteger);
+    query<IFieldEdit>(whole)->putref_Domain(codes(L"Wholes", 1, L"one").get());
     query<IFieldEdit>(whole)->put_DefaultValue(Variant(2));
     const auto shape = shapeField(qiroGeometryPoint, 25832);
-    ComPtr<IGeometryDef> definition;
-    ComPtr<IFeatureClass> made;
-    ComPtr<IRow> row;
-    shape->get_GeometryDef(definition.out());
     const auto system = spatialReferenceOf(25832);
+    ComPtr<IGeometryDef> definition;
+    shape->get_GeometryDef(definition.out());
     query<ISpatialReferenceTolerance>(system)->put_XYTolerance(0.5);
     query<IGeometryDefEdit>(definition)->putref_SpatialReference(system.get());
-    const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shape, whole, text,
-                                    makeField(L"G", qiroFieldTypeGUID), makeField(L"D", qiroFieldTypeDate)});
-    ASSERT_OK(features->CreateFeatureClass(L"t", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+    const auto fields =
+        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shape, whole,
+                    makeField(L"T", qiroFieldTypeString, 10), makeField(L"G", qiroFieldTypeGUID),
+                    makeField(L"D", qiroFieldTypeDate), makeField(L"S", qiroFieldTypeSmallInteger)});
+    ComPtr<IFeatureClass> made;
+    ComPtr<IRow> row;
+    EXPECT_OK(features->CreateFeatureClass(L"t", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                            made.out()));
-    ASSERT_OK(query<ITable>(made)->CreateRow(row.out()));
-    ASSERT_OK(setValue(row.get(), L"Shape", pointAt(400000, 5600000)));
-    ASSERT_OK(setValue(row.get(), L"W", Variant(1)));
-    ASSERT_OK(setValue(row.get(), L"T", Variant(L"text")));
-    ASSERT_OK(setValue(row.get(), L"D", Variant(L"2024-05-31 10:20:30")));
-    ASSERT_OK(row->Store());
+    const auto subtypes = query<ISubtypes>(made);
+    EXPECT_OK(subtypes->put_SubtypeFieldName(L"S"));
+    EXPECT_OK(subtypes->AddSubtype(7, L"seven"));
+    EXPECT_OK(subtypes->put_DefaultValue(7, L"W", Variant(100'000)));
+    EXPECT_OK(query<ITable>(made)->CreateRow(row.out()));
+    EXPECT_OK(setValue(row.get(), L"Shape", pointAt(400000, 5600000)));
+    EXPECT_OK(setValue(row.get(), L"W", Variant(1)));
+    EXPECT_OK(setValue(row.get(), L"T", Variant(L"text")));
+    EXPECT_OK(setValue(row.get(), L"D", Variant(L"2024-05-31 10:20:30")));
+    EXPECT_OK(row->Store());
+    return query<ITable>(made);
+  }
+  ComPtr<ITable> open(const wchar_t* name = L"t") {
+    ComPtr<ITable> table;
+    EXPECT_OK(features->OpenTable(name, table.out()));
+    return table;
+  }
+  // A line of a shell, where `sql` runs statements by a program that knows the functions of GeoPackages, `as` those that it
+  // has itself, and `plain` those that need none. $F is the file, $A has an area.
+  void elsewhere(const std::string& line) {
+    const std::string areas = (folder.path() / "areas.csv").string();
+    std::ofstream(areas) << "W,WKT\n1,\"POLYGON ((0 0,0 9,9 9,0 0))\"\n";
+    const std::string command =
+        "F='" + file() + "'; A='" + areas +
+        "'; each() { how=$1; shift; for s; do ogrinfo -q $how \"$F\" -sql \"$s\" || exit; done; };"
+        "sql() { each '-dialect SQLITE' \"$@\"; }; as() { each '-dialect OGRSQL' \"$@\"; };"
+        "plain() { sqlite3 \"$F\" \"$@\"; }; areas() { ogr2ogr -update -overwrite \"$F\" \"$A\" -nln t "
+        "-lco GEOMETRY_NAME=Shape -oo GEOM_POSSIBLE_NAMES=WKT -oo AUTODETECT_TYPE=YES \"$@\"; };"
+        "{ " +
+        line + "; } 2>&1 | grep -i error";
+    EXPECT_NE(std::system(command.c_str()), 0) << line;
   }
 
-  // "type length, with a domain, default 2: 1.75"; of shapes "kind, tolerance".
+  // "type/length, with a domain, default 2: 1.75"; of shapes "kind, tolerance".
   static std::string told(ITable* table, const wchar_t* name) {
     ComPtr<IFields> fields;
     ComPtr<IField> field;
@@ -44,15 +78,16 @@ class Agreement : public Geodatabase {
     ComPtr<IGeometryDef> shape;
     Variant value;
     qiroFieldType type{};
+    VARIANT_BOOL editable = VARIANT_FALSE;
     std::int32_t length = 0, at = -1;
     table->get_Fields(fields.out()), fields->FindField(name, &at), fields->get_Field(at, field.out());
     if (!field) return "none";
     field->get_Type(&type), field->get_Length(&length), field->get_Domain(domain.out());
-    field->get_DefaultValue(value.out()), field->get_GeometryDef(shape.out());
+    field->get_DefaultValue(value.out()), field->get_GeometryDef(shape.out()), field->get_Editable(&editable);
     if (!shape)
       return std::to_string(type) + (type == qiroFieldTypeString ? "/" + std::to_string(length) : "") +
              (domain ? " domain" : "") + (value.isEmpty() ? "" : " default " + narrow(value.text().view())) +
-             ": " + valuesOf(table, name);
+             (editable ? "" : " fixed") + ": " + valuesOf(table, name);
     qiroGeometryType kind{};
     ComPtr<ISpatialReference> system;
     double tolerance = 0;
@@ -60,53 +95,238 @@ class Agreement : public Geodatabase {
     query<ISpatialReferenceTolerance>(system)->get_XYTolerance(&tolerance);
     return std::to_string(kind) + (tolerance == 0.5 ? ", 0.5" : "");
   }
+  std::string subtypes() {
+    BString field;
+    EXPECT_OK(query<ISubtypes>(open())->get_SubtypeFieldName(field.out()));
+    return narrow(field.view());
+  }
 };
 
 TEST_F(Agreement, FieldsAreWhatTheFileSays) {
   struct Case {
-    const char* sql;  // of another program that knows the functions of GeoPackage
+    const char* line;
     const wchar_t* field;
     const char* is;
   };
   constexpr Case cases[] = {
-      {"SELECT 1", L"W", "1 domain default 2: 1"},
-      {"SELECT 1", L"Shape", "1, 0.5"},
-      {"ALTER TABLE t DROP COLUMN W; ALTER TABLE t ADD COLUMN W REAL; UPDATE t SET W = 1.75", L"W",
-       "3 domain: 1.75"},
-      {"ALTER TABLE t DROP COLUMN W; ALTER TABLE t ADD COLUMN W TEXT; UPDATE t SET W = 'A-1'", L"W",
+      {"true", L"W", "1 domain default 2: 1"},
+      {"true", L"Shape", "1, 0.5"},
+      {"plain VACUUM", L"G", "10: -"},
+      {"sql 'ALTER TABLE t RENAME TO u' 'ALTER TABLE u RENAME TO t'", L"W", "1 domain default 2: 1"},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'; sql 'UPDATE t SET W = 1.75'", L"W",
+       "3 domain default 2: 1.75"},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'", L"G", "10: -"},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'", L"D", "5: 2024-05-31 10:20:30"},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE text'; sql \"UPDATE t SET W = 'A-1'\"", L"W",
        "4/2147483647: A-1"},
-      {"ALTER TABLE t DROP COLUMN W; ALTER TABLE t ADD COLUMN W INTEGER; UPDATE t SET W = 5000000000", L"W",
-       "3 domain: 5000000000"},
-      {"ALTER TABLE t DROP COLUMN W; ALTER TABLE t ADD COLUMN W SMALLINT DEFAULT 5", L"W",
+      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W INTEGER' 'UPDATE t SET W = 5000000000'",
+       L"W", "3 domain: 5000000000"},
+      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W SMALLINT DEFAULT 5'", L"W",
        "0 domain default 5: 5"},
-      {"ALTER TABLE t DROP COLUMN T; ALTER TABLE t ADD COLUMN T TEXT(40)", L"T", "4/40: -"},
-      {"ALTER TABLE t DROP COLUMN G; ALTER TABLE t ADD COLUMN G TEXT(38)", L"G", "10: -"},
-      {"ALTER TABLE t RENAME COLUMN W TO X; ALTER TABLE t RENAME COLUMN T TO W", L"W", "4/10: text"},
-      {"CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t; DROP TABLE t; ALTER TABLE c RENAME TO t",
+      {"as 'ALTER TABLE t ALTER COLUMN T TYPE varchar(40)'", L"T", "4/40: text"},
+      {"as 'ALTER TABLE t ALTER COLUMN T TYPE text'", L"T", "4/2147483647: text"},
+      {"as 'ALTER TABLE t ALTER COLUMN D TYPE text'; sql \"UPDATE t SET D = 'noon'\"", L"D",
+       "4/2147483647: noon"},
+      {"sql 'ALTER TABLE t DROP COLUMN G' 'ALTER TABLE t ADD COLUMN G TEXT(38)'", L"G", "10: -"},
+      {"sql 'ALTER TABLE t RENAME COLUMN W TO X' 'ALTER TABLE t RENAME COLUMN T TO W'", L"W", "4/10: text"},
+      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W MEDIUMINT AS (S + 1)'", L"W",
+       "1 domain fixed: -"},
+      {"sql 'CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t' 'DROP TABLE t' 'ALTER TABLE c RENAME TO "
+       "t'",
        L"W", "3 domain: 1.75"},
-      {"CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t; DROP TABLE t; ALTER TABLE c RENAME TO t",
+      {"sql 'CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t' 'DROP TABLE t' 'ALTER TABLE c RENAME TO "
+       "t'",
        L"D", "5: 2024-05-31 10:20:30"},
-      {"UPDATE gpkg_geometry_columns SET geometry_type_name = 'MULTIPOLYGON'", L"Shape", "4, 0.5"},
-      {"UPDATE gpkg_geometry_columns SET srs_id = 4326", L"Shape", "1"},
+      {"sql \"UPDATE gpkg_geometry_columns SET geometry_type_name = 'MULTIPOLYGON'\"", L"Shape", "4, 0.5"},
+      {"areas -nlt POLYGON -a_srs EPSG:25832", L"Shape", "4, 0.5"},
+      {"areas -nlt POLYGON -a_srs EPSG:4326", L"Shape", "4"},
+      {"sql 'UPDATE gpkg_geometry_columns SET srs_id = 4326'", L"Shape", "1"},
   };
   for (const Case& each : cases) {
     makeTable();
     closeWorkspace();
-    std::string sql = each.sql;
-    for (std::size_t end = 0; end != std::string::npos; sql.erase(0, end + 2)) {
-      end = sql.find("; ");
-      const std::string command =
-          "ogrinfo -q '" + file() + "' -sql \"" + sql.substr(0, end) + "\" >/dev/null";
-      ASSERT_EQ(std::system(command.c_str()), 0) << sql;
-      if (end == std::string::npos) break;
-    }
+    elsewhere(each.line);
     openWorkspace();
-    ComPtr<ITable> table;
-    ASSERT_OK(features->OpenTable(L"t", table.out()));
-    EXPECT_EQ(told(table.get(), each.field), each.is) << each.sql;
+    const auto table = open();
+    EXPECT_EQ(told(table.get(), each.field), each.is) << each.line;
     ASSERT_OK(query<IDataset>(table)->Delete());
-    ASSERT_OK(query<IWorkspaceDomains>(workspace)->DeleteDomain(L"Wholes"));
+    ASSERT_OK(query<IWorkspaceDomains>(workspace)->DeleteDomain(L"Wholes")) << each.line;
   }
+}
+
+TEST_F(Agreement, SubtypesNeedTheirField) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"true", "S"},
+      {"as 'ALTER TABLE t ALTER COLUMN S TYPE float'", "S"},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE smallint'", "S"},  // the rule's 100,000 has no room there
+      {"as 'ALTER TABLE t ALTER COLUMN S TYPE text'", ""},
+      {"sql 'ALTER TABLE t DROP COLUMN S'", ""}};
+  for (const auto& [line, field] : cases) {
+    makeTable();
+    closeWorkspace();
+    elsewhere(line);
+    openWorkspace();
+    EXPECT_EQ(subtypes(), field) << line;
+    ASSERT_OK(query<IDataset>(open())->Delete());
+  }
+}
+
+TEST_F(Agreement, ListsAndDomainsFollow) {
+  makeTable();
+  closeWorkspace();
+  elsewhere("areas -nlt POLYGON -a_srs EPSG:25832");
+  openWorkspace();
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
+  qiroGeometryType kind{};
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTFeatureClass, names.out()));
+  ASSERT_OK(names->Next(name.out()));
+  ASSERT_OK(query<IFeatureClassName>(name)->get_ShapeType(&kind));
+  EXPECT_EQ(kind, qiroGeometryPolygon);
+  closeWorkspace();
+  elsewhere("sql 'DROP TABLE t'");
+  openWorkspace();
+  EXPECT_OK(query<IWorkspaceDomains>(workspace)->DeleteDomain(L"Wholes"));
+  makeTable();
+  closeWorkspace();
+  elsewhere("sql 'ALTER TABLE t DROP COLUMN W'");
+  openWorkspace();
+  EXPECT_OK(query<IWorkspaceDomains>(workspace)->DeleteDomain(L"Wholes"));
+}
+
+// SQLite puts anything into a column of whole numbers.
+TEST_F(Agreement, CellsThatTheirColumnDoesNotTakeAreNeverChangedInSilence) {
+  makeTable();
+  closeWorkspace();
+  elsewhere("sql 'UPDATE t SET W = 1.75'");
+  openWorkspace();
+  const auto table = open();
+  EXPECT_EQ(told(table.get(), L"W"), "1 domain default 2: 1.75");
+
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Update(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"T", Variant(L"new")));
+  ASSERT_OK(cursor->UpdateRow(row.get()));
+  cursor.reset();
+  EXPECT_EQ(ask("SELECT W, T FROM t"), "1.75|new");
+
+  elsewhere("sql \"UPDATE t SET W = 'A'\"");
+  ASSERT_OK(table->GetRow(1, row.out()));
+  Variant value;
+  EXPECT_EQ(row->get_Value(2, value.out()), DISP_E_TYPEMISMATCH);
+  EXPECT_EQ(pendingError(), "'W' cannot be read in row 1 of 't': 'A' is no number.");
+  ASSERT_OK(setValue(row.get(), L"T", Variant(L"newer")));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT W, T FROM t"), "A|newer");
+}
+
+constexpr const char* kDomainOfOthers =
+    "CREATE TABLE gpkg_data_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL, name TEXT, title TEXT, "
+    "description TEXT, mime_type TEXT, constraint_name TEXT, PRIMARY KEY (table_name, column_name)); "
+    "CREATE TABLE gpkg_data_column_constraints (constraint_name TEXT NOT NULL, constraint_type TEXT NOT NULL, value TEXT, "
+    "min NUMERIC, min_is_inclusive BOOLEAN, max NUMERIC, max_is_inclusive BOOLEAN, description TEXT); "
+    "INSERT INTO gpkg_data_column_constraints (constraint_name, constraint_type, value, description) VALUES "
+    "('uses', 'enum', '1', 'wood'); "
+    "INSERT INTO gpkg_data_columns (table_name, column_name, title) VALUES ('t', 'W', 'Use')";
+
+// The domain of W: "uses: wood".
+std::string domainOfW(ITable* table) {
+  ComPtr<IFields> fields;
+  ComPtr<IField> field;
+  ComPtr<IDomain> domain;
+  BString name, words;
+  table->get_Fields(fields.out()), fields->get_Field(2, field.out()), field->get_Domain(domain.out());
+  if (!domain) return "none";
+  domain->get_Name(name.out()), query<ICodedValueDomain>(domain)->get_Name(0, words.out());
+  return narrow(name.view()) + ": " + narrow(words.view());
+}
+
+TEST_F(Agreement, DomainsThatTheFileNamesWin) {
+  const auto table = makeTable();
+  const auto edit = query<IClassSchemaEdit>(table);
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  const auto now = [&] { return domainOfW(open().get()); };
+  const std::string name = "UPDATE gpkg_data_columns SET constraint_name = 'uses'",
+                    named = "SELECT title, constraint_name FROM gpkg_data_columns";
+  EXPECT_EQ(ask(kDomainOfOthers), "");
+  EXPECT_EQ(now(), "Wholes: one");  // a row that names none says nothing
+  EXPECT_EQ(ask(name), "");
+  EXPECT_EQ(now(), "uses: wood");
+
+  ASSERT_OK(edit->AlterFieldAliasName(L"W", L"Whole"));
+  EXPECT_EQ(ask("UPDATE gpkg_data_column_constraints SET description = 'forest'"), "");
+  ASSERT_OK(edit->AlterFieldAliasName(L"W", L"Wholes"));
+  EXPECT_EQ(ask(named), "Use|uses");
+  EXPECT_EQ(now(), "uses: forest");
+  ASSERT_OK(edit->AlterDomain(L"W", codes(L"Others", 1, L"uno").get()));
+  EXPECT_EQ(now(), "Others: uno");
+  EXPECT_EQ(ask(named), "Use|");
+  EXPECT_EQ(ask(name), "");
+  EXPECT_EQ(now(), "uses: forest");
+  ASSERT_OK(edit->AlterDomain(L"W", nullptr));
+  EXPECT_EQ(now(), "none");
+
+  // One of each is called so: they go on as one.
+  ASSERT_OK(domains->AddDomain(codes(L"uses", 1, L"tree").get()));
+  EXPECT_EQ(ask(name), "");
+  ASSERT_OK(domains->AlterDomain(codes(L"uses", 1, L"bush").get()));
+  EXPECT_EQ(now(), "uses: bush");
+  EXPECT_EQ(ask("SELECT value, description FROM gpkg_data_column_constraints"), "1|bush");
+}
+
+// No CREATE and no ALTER tells of it.
+TEST_F(Agreement, WhoHoldsATableIsToldWhatARowOfAListSays) {
+  const auto held = makeTable();
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(held->Update(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  EXPECT_EQ(ask("UPDATE gpkg_geometry_columns SET geometry_type_name = 'GEOMETRY'"), "");
+  openWorkspace();  // as for each path that somebody names
+  EXPECT_EQ(told(open().get(), L"Shape"), std::to_string(qiroGeometryAny) + ", 0.5");
+  EXPECT_EQ(told(held.get(), L"Shape"), std::to_string(qiroGeometryAny) + ", 0.5");
+  ASSERT_OK(setValue(row.get(), L"T", Variant(L"new")));
+  ASSERT_OK(cursor->UpdateRow(row.get()));
+  EXPECT_EQ(cursor->NextRow(row.out()), S_FALSE);
+  cursor.reset();
+  EXPECT_EQ(ask("SELECT T FROM t"), "new");
+}
+
+TEST_F(Agreement, WhoHoldsARowWritesIntoTheFieldThatHeMeans) {
+  const auto table = makeTable();
+  ComPtr<IRow> row, made;
+  ASSERT_OK(table->GetRow(1, row.out()));
+  ASSERT_OK(table->CreateRow(made.out()));
+  elsewhere("sql 'ALTER TABLE t DROP COLUMN W'");
+  ASSERT_OK(setValue(row.get(), L"T", Variant(L"new")));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT T, G, D FROM t"), "new||2024-05-31T10:20:30.000Z");
+  ASSERT_OK(setValue(row.get(), L"W", Variant(3)));
+  EXPECT_EQ(row->Store(), E_FAIL);
+  EXPECT_EQ(pendingError(), "The table 't' has no field 'W' any more.");
+  EXPECT_EQ(made->Store(), E_UNEXPECTED);
+  EXPECT_EQ(ask("SELECT count(*) FROM t"), "1");
+}
+
+// Earlier releases knew less of a table, and their files get the columns for it with their next change.
+TEST_F(Agreement, FilesOfEarlierReleasesKeepTheirSettings) {
+  makeTable();
+  closeWorkspace();
+  EXPECT_EQ(ask("ALTER TABLE qiro_references DROP COLUMN of_system; ALTER TABLE qiro_fields DROP COLUMN "
+                "declared_default; ALTER TABLE qiro_fields DROP COLUMN knows_zone"),
+            "");
+  openWorkspace();
+  const auto table = open();
+  EXPECT_EQ(told(table.get(), L"Shape"), "1, 0.5");
+  EXPECT_EQ(told(table.get(), L"W"), "1 domain default 2: 1");
+  const auto system = spatialReferenceOf(25833);
+  query<ISpatialReferenceTolerance>(system)->put_XYTolerance(0.5);
+  ASSERT_OK(query<IDatasetSchemaEdit>(table)->AlterSpatialReference(system.get()));
+  EXPECT_EQ(told(table.get(), L"Shape"), "1, 0.5");
+  EXPECT_EQ(ask("SELECT of_system FROM qiro_references"), "25833");
+  EXPECT_EQ(told(table.get(), L"D"), "5: 2024-05-31 10:20:30");
 }
 
 }  // namespace
