@@ -99,9 +99,13 @@ bool hasName(const ComPtr<Item>& item, const String& name) {
   return item && SUCCEEDED(item->get_Name(own.out())) && name.CompareNoCase(own) == 0;
 }
 
+bool isMeant(const ComPtr<ILayer>& layer, const String& name, const Place& data) {
+  return hasName(layer, name) && shows(query<IUnknown>(layer).get(), data);
+}
+
 // "Transport\\Roads" is the layer "Roads" of the group "Transport".
-ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path) {
-  if (hasName(layer, path)) return layer;
+ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path, const Place& data) {
+  if (isMeant(layer, path, data)) return layer;
   const auto group = query<ICompositeLayer>(layer);
   BString name;
   std::int32_t count = 0;
@@ -112,9 +116,19 @@ ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path) {
   for (std::int32_t i = 0; i < count && !found; ++i) {
     ComPtr<ILayer> member;
     if (SUCCEEDED(group->get_Layer(i, member.out())) && member)
-      found = layerAt(member, path.Mid(folder.GetLength()));
+      found = layerAt(member, path.Mid(folder.GetLength()), data);
   }
   return found;
+}
+
+// Without those in groups.
+std::vector<ComPtr<ILayer>> ownLayersOf(IMap* map) {
+  std::vector<ComPtr<ILayer>> layers;
+  for (std::int32_t i = 0; i < told(map, &IMap::get_LayerCount); ++i) {
+    ComPtr<ILayer> layer;
+    if (SUCCEEDED(map->get_Layer(i, layer.out())) && layer) layers.push_back(layer);
+  }
+  return layers;
 }
 
 std::atomic<std::uint64_t> mapOpened = 0;
@@ -132,10 +146,8 @@ bool isInOpenMap(IUnknown* object) {
   const auto map = MapOfTools::ofApplication();
   const auto tables = query<IStandaloneTableCollection>(map);
   const auto isIt = [&](const auto& item) { return isSameObject(item.get(), object); };
-  for (std::int32_t i = 0; i < told(map, &IMap::get_LayerCount); ++i) {
-    ComPtr<ILayer> layer;
-    if (SUCCEEDED(map->get_Layer(i, layer.out())) && layer && eachLayer(layer, isIt)) return true;
-  }
+  for (const auto& layer : ownLayersOf(map.get()))
+    if (eachLayer(layer, isIt)) return true;
   for (std::int32_t i = 0; i < told(tables, &IStandaloneTableCollection::get_Count); ++i) {
     ComPtr<IStandaloneTable> table;
     if (SUCCEEDED(tables->get_Table(i, table.out())) && isIt(table)) return true;
@@ -144,21 +156,16 @@ bool isInOpenMap(IUnknown* object) {
 }
 
 ComPtr<ILayer> applicationLayer(const String& name, const Place& data) {
-  const auto map = applicationMap();
-  std::int32_t count = 0;
-  if (map) map->get_LayerCount(&count);
+  const std::vector<ComPtr<ILayer>> own = ownLayersOf(applicationMap().get());
   ComPtr<ILayer> found;
-  for (std::int32_t i = 0; i < count && !found; ++i) {
-    ComPtr<ILayer> layer;
-    if (FAILED(map->get_Layer(i, layer.out())) || !layer) continue;
-    if (name.Find(L'\\') >= 0) found = layerAt(layer, name);
-    if (found && shows(query<IUnknown>(found).get(), data)) break;
-    found.reset();
-    eachLayer(layer, [&](const ComPtr<ILayer>& each) {
-      if (hasName(each, name) && shows(query<IUnknown>(each).get(), data)) found = each;
-      return static_cast<bool>(found);
-    });
-  }
+  for (const auto& layer : own)
+    if ((found = layerAt(layer, name, data))) return found;
+  const auto take = [&](const ComPtr<ILayer>& each) {
+    if (isMeant(each, name, data)) found = each;
+    return static_cast<bool>(found);
+  };
+  for (const auto& layer : own)
+    if (eachLayer(layer, take)) break;
   return found;
 }
 

@@ -342,6 +342,7 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);
   const auto member = layerOf(L"inside");
   ASSERT_OK(group->Add(member.get()));
+  ASSERT_OK(query<ILayer>(group)->put_Name(L"Old"));
   ASSERT_OK(own->AddLayer(query<ILayer>(group).get()));
   ASSERT_OK(maps->putref_Map(own.get()));
   ASSERT_OK(utilities->FindMapLayer(L"INSIDE", found.out()));
@@ -350,6 +351,13 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   EXPECT_TRUE(isSameObject(found.get(), member.get()));
   ASSERT_OK(maps->FindLayerByPath(path(L"known").c_str(), query<ILayer>(group).get(), found.out()));
   EXPECT_FALSE(found);
+  const auto newer = layerOf(L"newer");  // the map's own layers go before those in its groups
+  ASSERT_OK(newer->put_Name(L"inside"));
+  ASSERT_OK(own->AddLayer(newer.get()));
+  ASSERT_OK(utilities->FindMapLayer(L"Inside", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), newer.get()));
+  ASSERT_OK(utilities->FindMapLayer(L"Old\\inside", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), member.get()));
   maps->putref_Map(nullptr);
 }
 
