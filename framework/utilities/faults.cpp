@@ -1,10 +1,13 @@
 #include "framework/utilities/faults.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/clientwords.h"
 #include "platform/text/stringtable.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/utilities/datasetnames.h"
 
 namespace qiro {
 
@@ -43,12 +46,39 @@ String limitsOf(IGPRangeDomain* range) {
 
 }  // namespace
 
+static void append(IGPMessage* message, const String& words) {
+  const String fault = told(message, &IGPMessage::get_Description);
+  query<IGPMessageEdit>(message)->put_Description((fault + L" " + words).c_str());
+}
+
 void nameChoices(IGPMessage* message, IGPDomain* domain) {
   String words = codesOf(query<IGPCodedValueDomain>(domain).get());
   if (words.IsEmpty()) words = limitsOf(query<IGPRangeDomain>(domain).get());
   if (words.IsEmpty()) return;
-  const String fault = told(message, &IGPMessage::get_Description);
-  query<IGPMessageEdit>(message)->put_Description((fault + L" Use " + words + L".").c_str());
+  append(message, L"Use " + words + L".");
+}
+
+void nameTables(IGPMessage* message, const Place& geodatabase, bool isOfFeatures) {
+  constexpr std::int32_t kMost = 10;
+  const KeptError quiet;  // one that cannot be listed was refused all the same
+  const auto workspace = SUCCEEDED(ClientWords::refuse(geodatabase)) ? geodatabase.workspace() : nullptr;
+  if (!workspace) return;
+  ComPtr<IArray> all;
+  GeoprocessingUtil::GetAllDatasetNames(workspace.get(), all.out());
+  String words, first;
+  std::int32_t count = 0;
+  for (const auto& each : elementsOf<IDatasetName>(all)) {
+    const auto type = told(each, &IDatasetName::get_Type);
+    if (type != qiroDTFeatureClass && (isOfFeatures || type != qiroDTTable)) continue;
+    const String name = told(each, &IDatasetName::get_Name);
+    if (count == 0) first = name;
+    if (count < kMost) words += (count == 0 ? L"" : L", ") + name;
+    ++count;
+  }
+  if (count == 0) return append(message, L"It is a geodatabase without such tables.");
+  if (count > kMost) words += String::formatted(L" and %d more", count - kMost);
+  append(message, L"The name of a table follows behind that of its geodatabase, as in '" +
+                      geodatabase.path() + L"/" + first + L"'. There are " + words + L".");
 }
 
 String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures) {

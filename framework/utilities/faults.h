@@ -1,6 +1,7 @@
 // The messages with which values are refused, by their codes in the catalogue.
 #pragma once
 
+#include "platform/geodatabase/place.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/format.h"
@@ -32,6 +33,10 @@ void setError(IGPMessage* message, FaultCode code, const Inserts&... inserts) {
 
 // Adds what a domain allows, where that is short: "Use ROUND or FLAT.", "Use 1 or more."
 void nameChoices(IGPMessage* message, IGPDomain* domain);
+
+// Adds which tables there are, for a geodatabase that was given in the place of one. `isOfFeatures`: only those are
+// wanted.
+void nameTables(IGPMessage* message, const Place& geodatabase, bool isOfFeatures);
 
 // What the letters of a new table's name lack; empty for a good one.
 String flawOfName(IGPUtilities& utilities, const String& path, bool isOfFeatures);

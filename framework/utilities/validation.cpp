@@ -194,9 +194,12 @@ class ParameterTest {
       data = existingData(value);
       if (!data) return refuseMissing(text);
       if (!isOfKind(type, data.get(), value)) {
-        const bool isForeign = query<IDEFile>(data) && wantsRows(type);
-        return isForeign ? setError(&message_, kCannotBeOpened, text, String(kForeignFormat))
-                         : refuseType(type);
+        if (query<IDEFile>(data) && wantsRows(type))
+          return setError(&message_, kCannotBeOpened, text, String(kForeignFormat));
+        refuseType(type);
+        if (query<IDEWorkspace>(data) && wantsRows(type))
+          nameTables(&message_, Place::at(text, currentWorkspace()), wantsShapes(type));
+        return;
       }
     }
     if (!fitsDomain(domain, data.get())) refuseMember(domain, data.get(), text);
@@ -310,6 +313,9 @@ class ParameterTest {
   static bool wantsRows(IGPDataType* type) {
     return query<IDETableType>(type) || query<IGPTableViewType>(type) || query<IGPFeatureLayerType>(type) ||
            dataTypeName(type) == L"GPLayer";
+  }
+  static bool wantsShapes(IGPDataType* type) {
+    return query<IGPFeatureLayerType>(type) || dataTypeName(type) == L"DEFeatureClass";
   }
 
   // A field that is known by a name learns the rest from its table, the whole name too: tools look for that.

@@ -273,7 +273,10 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
        "100/111 " + test::narrow(folder.file(L"a.geojson")) +
            " cannot be opened. Files of this format are not read: convert them to a GeoPackage or a "
            "shapefile."},
-      {L"GPTableView", gdb(), "100/591 The value of in must be of type Table View."},
+      {L"GPTableView", gdb(),
+       "100/591 The value of in must be of type Table View. The name of a table follows behind that of its "
+       "geodatabase, as in '" +
+           test::narrow(gdb()) + "/points'. There are points."},
       {L"DEFeatureClass", csv, "100/591 The value of in must be of type Feature Class."},
       {L"GPLayer", csv, "100/591 The value of in must be of type Layer."},
       {L"GPGroupLayer", L"points", "100/591 The value of in must be of type Group Layer."},
