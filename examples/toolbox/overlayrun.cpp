@@ -39,12 +39,21 @@ ComPtr<ISpatialReference> storedReferenceOf(OverlayBase& overlay) {
 
 }  // namespace
 
-// Tables of other programs often hold geometries of any kind: the first feature tells which it is.
 HRESULT OverlayLayer::open(IGPValue* value, IGPUtilities* utilities) {
   RETURN_IF_FAILED(GPFunctionBase::DecodeFeatureLayerWithMapping(value, utilities, featureClass.out(),
                                                                  filter.out(), fieldInfo.out()));
   // Such ids have no room in the engine: the rows are kept until their pieces are written, as those of views.
   haveIdsRoom = !HasLargeIds(query<ITable>(featureClass).get());
+  RETURN_IF_FAILED(findType());
+  if (type == qiroGeometryAny || Shape(type).dimension() >= 0) return S_OK;
+  return reportError(E_INVALIDARG,
+                     L"The shapes of '" + name() +
+                         L"' are no points, lines or polygons, but of a kind that cannot be laid over "
+                         L"others.");
+}
+
+// Tables of other programs often hold geometries of any kind: the first feature tells which it is.
+HRESULT OverlayLayer::findType() {
   RETURN_IF_FAILED(featureClass->get_ShapeType(&type));
   if (type != qiroGeometryAny) return S_OK;
   ComPtr<IFeatureCursor> features;

@@ -25,6 +25,9 @@ struct OverlayLayer : InputObject {
   // Where the engine is reading; null where nothing can be found.
   ComPtr<IFeatureCursor> rows;
   ComPtr<IFeature> row;
+
+ private:
+  HRESULT findType();
 };
 
 struct OverlayTask {

@@ -170,6 +170,16 @@ TEST_F(OverlayTools, SayWhenNothingIsLeftOrSomethingIsWrong) {
   EXPECT_NE(run(L"Erase_sample", L"fields", L"wells", L"wrong").find("Points cannot cover"),
             std::string::npos);
   EXPECT_FALSE(succeeded);
+  closeWorkspace();
+  askSqlite(
+      file(),
+      "UPDATE gpkg_geometry_columns SET geometry_type_name = 'GEOMETRYCOLLECTION' WHERE table_name = 'far'");
+  openWorkspace();
+  for (const wchar_t* const tool : {L"Tabulate_sample", L"Clip_sample"}) {
+    const std::string told = run(tool, L"fields", L"far", L"mixed");
+    EXPECT_FALSE(succeeded);
+    EXPECT_NE(told.find("The shapes of 'far' are no points, lines or polygons"), std::string::npos) << told;
+  }
 }
 
 // More pieces than are written at once: each must have the attributes of the lots that it comes from.
