@@ -68,7 +68,7 @@ CellColors colorsByBreaks(std::vector<double> breaks, std::vector<std::uint32_t>
 }
 
 ComPtr<IRaster> pictureOf(IRaster* raster, CellColors colors) {
-  return pictureOf(std::make_shared<PaintedCells>(needCells(raster), std::move(colors)));
+  return pictureOf(std::make_shared<PaintedCells>(needCells(raster), std::move(colors)), raster);
 }
 
 raster::Distribution distributionOf(IRaster* raster) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <optional>
 
 #include "platform/raster/distribution.h"
 #include "platform/raster/rasterobject.h"
@@ -64,18 +63,18 @@ using ColorBands = std::array<ColorBand, 3>;  // red, green, blue
 
 class ColorsOfPhoto final : public Colors {
  public:
-  ColorsOfPhoto(std::shared_ptr<CellSource> cells, const ColorBands& bands, std::optional<ColorBand> opacity)
-      : Colors(std::move(cells)), bands_(bands), opacity_(opacity) {}
+  ColorsOfPhoto(std::shared_ptr<CellSource> cells, const ColorBands& bands)
+      : Colors(std::move(cells)), bands_(bands) {}
   void read(std::int32_t band, const Window& window, void* out) override {
     auto* const shades = static_cast<std::uint8_t*>(out);
     if (band == 3) return readOpacity(window, shades);
     const ColorBand& color = bands_[static_cast<std::size_t>(band)];
     std::ranges::transform(numbers(color.band, window), shades,
-                           [&](double value) { return isMissing(value) ? 0 : color.shade(value); });
+                           [&](double value) { return std::isnan(value) ? 0 : color.shade(value); });
   }
 
  private:
-  // Black may be what the file calls missing, and a part of each other colour.
+  // What the file calls missing may be a part of other colours: a cell is missing when all of its numbers are.
   void readOpacity(const Window& window, std::uint8_t* shades) const {
     std::fill_n(shades, window.cells(), 0);
     for (const ColorBand& color : bands_) {
@@ -83,13 +82,9 @@ class ColorsOfPhoto final : public Colors {
       for (std::size_t i = 0; i < values.size(); ++i)
         if (!isMissing(values[i])) shades[i] = 255;
     }
-    if (!opacity_) return;
-    const std::vector<double> own = numbers(opacity_->band, window);
-    for (std::size_t i = 0; i < own.size(); ++i) shades[i] = std::min(shades[i], opacity_->shade(own[i]));
   }
 
   ColorBands bands_;
-  std::optional<ColorBand> opacity_;  // where the file says itself how much its cells hide
 };
 
 // As the file says it; else the first three of several bands.
@@ -111,7 +106,7 @@ ComPtr<IRaster> pictureInOwnColors(IRaster* raster) {
   const auto cells = own ? numbersWithoutHidden(raster) : nullptr;
   if (!cells) return nullptr;
   if (!own->extras().colors.empty())
-    return pictureOf(std::make_shared<ColorsOfTable>(cells, own->extras().colors));
+    return pictureOf(std::make_shared<ColorsOfTable>(cells, own->extras().colors), raster);
   ColorBands colors;
   rstPixelType type = PixelU8;
   if (!findColors(own->extras(), cells->layout().bands, colors)) return nullptr;
@@ -122,10 +117,7 @@ ComPtr<IRaster> pictureInOwnColors(IRaster* raster) {
     if (values.count > 0 && values.minimum < values.maximum)
       color.darkest = values.minimum, color.brightest = values.maximum;
   }
-  std::optional<ColorBand> opacity;
-  if (own->extras().hasAlpha)
-    opacity = {cells->layout().bands - 1, 0, isInteger(type) ? rangeOf(type)->largest : 1};
-  return pictureOf(std::make_shared<ColorsOfPhoto>(cells, colors, opacity));
+  return pictureOf(std::make_shared<ColorsOfPhoto>(cells, colors), raster);
 }
 
 }  // namespace qiro

@@ -124,7 +124,8 @@ bool showsStoredCells(IRaster* raster);
 // A raster whose cells are computed when they are read. `origin`, which may be null, is the raster that
 // colours, properties and metadata are taken from.
 ComPtr<IRaster> rasterOf(std::shared_ptr<raster::CellSource> cells, IRaster* origin = nullptr);
-// The same of four bands that are red, green, blue and opacity.
-ComPtr<IRaster> pictureOf(std::shared_ptr<raster::CellSource> cells);
+// The picture of a raster, in four bands: red, green, blue and opacity. Where the raster has an opacity of its own, the
+// picture hides no more.
+ComPtr<IRaster> pictureOf(std::shared_ptr<raster::CellSource> picture, IRaster* shown);
 
 }  // namespace qiro

@@ -444,14 +444,6 @@ ComPtr<IRaster> rasterOf(std::shared_ptr<CellSource> cells, IRaster* origin) {
                             source ? source->extras() : raster::Extras());
 }
 
-ComPtr<IRaster> pictureOf(std::shared_ptr<CellSource> cells) {
-  raster::Extras extras;
-  for (const std::int32_t color : {raster::kRed, raster::kGreen, raster::kBlue, raster::kOpacity})
-    extras.bands.push_back({.name = "", .color = color});
-  extras.hasAlpha = true;
-  return make<RasterObject>(std::move(cells), nullptr, std::move(extras));
-}
-
 namespace {
 const ClassRegistration combined = registerClass<RasterObject>(CLSID_CombinedRaster, L"qiro.CombinedRaster");
 }

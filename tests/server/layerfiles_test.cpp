@@ -180,6 +180,12 @@ TEST_F(LayerFiles, ShowRastersInTheirColours) {
   answerOf(
       "gdal_create -ot Byte -bands 4 -burn 200 -burn 100 -burn 50 -burn 60 -co PHOTOMETRIC=RGB -co ALPHA=YES" +
       grid + file(L"glass.tif"));
+  answerOf("gdal_create -ot Byte -bands 3 -burn 255 -burn 200 -burn 0 -a_nodata 255" + grid +
+           file(L"yellow.tif"));
+  answerOf("gdal_create -ot Byte -bands 3 -burn 255 -a_nodata 255" + grid + file(L"border.tif"));
+  answerOf("gdal_create -ot Byte -bands 2 -burn 0 -burn 60 -co ALPHA=YES" + grid + file(L"grey.tif"));
+  answerOf("gdal_translate -q -b 3 -b 2 -b 1 -colorinterp blue,green,red -co PHOTOMETRIC=MINISBLACK " +
+           file(L"photo.tif") + " " + file(L"turned.tif"));
   answerOf("gdal_create -ot Byte -burn 1" + grid + file(L"plain.tif"));
   answerOf("gdal_translate -q -of VRT " + file(L"plain.tif") + " " + file(L"table.vrt") +
            " && sed -i 's|<ColorInterp>Gray</ColorInterp>|<ColorInterp>Palette</ColorInterp><ColorTable>"
@@ -187,10 +193,11 @@ TEST_F(LayerFiles, ShowRastersInTheirColours) {
            "</ColorTable>|' " +
            file(L"table.vrt") + " && gdal_translate -q " + file(L"table.vrt") + " " + file(L"table.tif"));
   const std::tuple<const wchar_t*, std::int16_t, std::string, std::string> cases[] = {
-      {L"photo.tif", 0, "200 100 50 255 ", "ffffffff"},
-      {L"photo.tif", 50, "200 100 50 255 ", "80ffffff"},
-      {L"glass.tif", 0, "200 100 50 60 ", "ffffffff"},
-      {L"table.tif", 0, "10 20 30 255 ", "ffffffff"},
+      {L"photo.tif", 0, "200 100 50 255 ", "ffffffff"},  {L"photo.tif", 50, "200 100 50 255 ", "80ffffff"},
+      {L"glass.tif", 0, "200 100 50 60 ", "ffffffff"},   {L"table.tif", 0, "10 20 30 255 ", "ffffffff"},
+      {L"yellow.tif", 0, "255 200 0 255 ", "ffffffff"},  // one of its numbers means "missing" elsewhere
+      {L"border.tif", 0, "255 255 255 0 ", "ffffffff"},  {L"grey.tif", 0, "0 0 0 60 ", "ffffffff"},
+      {L"turned.tif", 0, "200 100 50 255 ", "ffffffff"},
   };
   for (const auto& [raster, transparency, colors, overlay] : cases) {
     SCOPED_TRACE(narrow(raster));
