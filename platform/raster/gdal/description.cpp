@@ -220,12 +220,29 @@ bool hasSameCategories(GDALRasterBandH target, GDALRasterBandH source) {
   return true;
 }
 
-bool isOpacity(GDALRasterBandH band) { return GDALGetRasterColorInterpretation(band) == GCI_AlphaBand; }
+// Red, green, blue, opacity or another one. Grey is what formats say when they know none.
+GDALColorInterp colorOf(GDALRasterBandH band) {
+  const GDALColorInterp color = GDALGetRasterColorInterpretation(band);
+  return color > GCI_PaletteIndex ? color : GCI_Undefined;
+}
+
+// As everybody takes three bands that say nothing.
+bool hasUsualColor(GDALRasterBandH band) {
+  const GDALDatasetH dataset = GDALGetBandDataset(band);
+  bool isPicture = dataset && GDALGetRasterCount(dataset) >= 3;
+  for (int number = 1; isPicture && number <= 3; ++number)
+    isPicture = colorOf(GDALGetRasterBand(dataset, number)) == GCI_RedBand + number - 1;
+  return isPicture && GDALGetBandNumber(band) <= 3;
+}
+bool hasSameColor(GDALRasterBandH target, GDALRasterBandH source) {
+  const GDALColorInterp from = colorOf(source), to = colorOf(target);
+  // Formats may take the last of two or four bands for an opacity: then other cells are missing.
+  if (from == GCI_Undefined) return to != GCI_AlphaBand;
+  return to == from || (to == GCI_Undefined && hasUsualColor(source));
+}
 
 const BandSaying kOfBands[] = {
-    // Formats may know no opacity, or take the last of two or four bands for it: then other cells are missing.
-    {L"the difference between opacity and other bands",
-     [](GDALRasterBandH target, GDALRasterBandH source) { return isOpacity(target) == isOpacity(source); },
+    {L"the colours and the opacity of its bands", hasSameColor,
      [](GDALRasterBandH target, GDALRasterBandH source) {
        GDALSetRasterColorInterpretation(target, GDALGetRasterColorInterpretation(source));
      }},

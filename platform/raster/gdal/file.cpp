@@ -422,6 +422,9 @@ void putExtras(GDALDatasetH dataset, const Extras& extras) {
     if (meaning.categories.empty()) continue;
     CPLStringList categories;
     for (const std::string& name : meaning.categories) categories.AddString(name.c_str());
+    // A colour is one of all bands together.
+    if (meaning.color >= kRed && extras.bands.size() == bands)
+      GDALSetRasterColorInterpretation(band, static_cast<GDALColorInterp>(meaning.color));
     GDALSetRasterCategoryNames(band, categories.List());
   }
   if (!extras.colors.empty() && holdsColors(dataset)) {

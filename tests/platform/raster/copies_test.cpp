@@ -53,6 +53,8 @@ constexpr Foreign kForeign[] = {
     {"signed.tif", "-co PIXELTYPE=SIGNEDBYTE -mask mask,1 -a_nodata none", "band=\"1\"",
      "<NoDataValue>150</NoDataValue>"},
     {"long.tif", "-ot Int64 -scale 0 200 9007199254740000 9007199254742001", "", "", "large whole numbers"},
+    {"bands.tif", "-b 1 -b 1 -b 1 -b 1 -colorinterp blue,green,red,undefined -co PHOTOMETRIC=MINISBLACK", "",
+     "", "opacity of its bands"},
     {"picture.tif", "-co COMPRESS=JPEG"},
     {"picture.jpg", "-of JPEG"},
     {"packed.tif", "-ot Float32 -co COMPRESS=LERC -co MAX_Z_ERROR=3"},
@@ -111,6 +113,8 @@ class Copies : public RasterFolderTest, public ::testing::WithParamInterface<For
       };
       if (words.ends_with(":") || words.starts_with("Band "))
         isText = has({"Metadata:", "Categories:"}) && !has({"Image Structure"});
+      if (has({"=Red", "=Green", "=Blue", "=Alpha"}))  // "Band 1 Block=60x40 Type=Byte, ColorInterp=Blue"
+        all.insert(words.substr(0, words.find(" Block")) + words.substr(words.rfind(' ')));
       const bool isPlace =
           has({"Checksum", "->", "AREA_OR_POINT=Point", "Origin =", "Pixel Size", "GeoTransform"}) ||
           (words.starts_with("5") && words.find(", 10, ") != std::string::npos);
