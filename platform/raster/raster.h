@@ -119,6 +119,8 @@ std::shared_ptr<raster::CellSource> cellsOf(IUnknown* raster);
 std::shared_ptr<raster::CellSource> numbersWithoutHidden(IRaster* raster);
 // Whether the cells of a raster or a band are whole numbers. Those of 64 bits are shown as others.
 bool hasWholeNumbers(IUnknown* raster);
+// Whether they are codes, which have no mean: a table of colours or of values says what they stand for.
+bool hasCodes(IRaster* raster);
 // Whether a raster shows the cells of its dataset, all of them and as they are stored.
 bool showsStoredCells(IRaster* raster);
 // A raster whose cells are computed when they are read. `origin`, which may be null, is the raster that

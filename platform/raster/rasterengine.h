@@ -59,6 +59,7 @@ struct Extras {
   std::map<std::string, std::string> properties;
   std::vector<BandMeaning> bands;
   bool hasAlpha = false;  // the last band tells which cells are missing
+  bool hasTable = false;  // inside of the file, of what the values of the first band stand for
 };
 
 // How cells lie in a file that are shown otherwise.

@@ -427,6 +427,14 @@ bool hasWholeNumbers(IUnknown* object) {
   if (!source) return false;
   rstPixelType type = raster::outlineOf(*source).type;
   if (!band) check(own->get_PixelType(&type));
+bool hasCodes(IRaster* raster) {
+  const auto* const own = dynamic_cast<RasterObject*>(raster);
+  if (!own) return false;
+  const raster::Extras& extras = own->extras();
+  return !extras.colors.empty() || extras.hasTable || !meaningOf(extras, 0).categories.empty() ||
+         told(raster, &IRaster::get_AttributeTable);
+}
+
   const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
   return isInteger(type) || (type == PixelF64 && file && file->form().isLong);
 }

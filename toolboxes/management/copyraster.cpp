@@ -1,6 +1,8 @@
 // Copy Raster: a tool of rasters as short as it can be. The settings do the rest: extent, snap raster,
 // coordinate system, resampling, NoData, compression, pyramids and statistics.
 #include "platform/geometry/geometry.h"
+#include "platform/gp/valuetext.h"
+#include "platform/raster/raster.h"
 #include "toolboxes/management/tools.h"
 
 namespace management {
@@ -46,10 +48,19 @@ class CopyRaster final : public Object<GPFunctionBase> {
       AddMessageArgs(qiroGPMessageTypeError, kNoDataset, messages, named);
       return E_FAIL;
     }
-    return SaveRasterAsRasterDataset(utilities.get(), withKeyword(environments, keyword).get(), output.get(),
-                                     raster.get(), GetAOI(environments, nullptr).get(),
-                                     GetOutputSpatialRef(environments).get(), snapRaster.get(), nullptr, -1,
-                                     messages, cancel);
+    const bool staysCoded =
+        GetRasterEnvResampleType(environments) != RSP_NearestNeighbor && hasCodes(raster.get());
+    RETURN_IF_FAILED(SaveRasterAsRasterDataset(
+        utilities.get(), withKeyword(environments, keyword).get(), output.get(), raster.get(),
+        GetAOI(environments, nullptr).get(), GetOutputSpatialRef(environments).get(), snapRaster.get(),
+        nullptr, staysCoded ? RSP_NearestNeighbor : -1, messages, cancel));
+    if (staysCoded && !showsStoredCells(raster.get()))
+      messages->AddMessage(
+          (textOf(input.get()) +
+           L" has codes, as its table of colours or values says: the nearest cells were taken, "
+           L"and no means.")
+              .c_str());
+    return S_OK;
   }
 };
 

@@ -144,6 +144,12 @@ class SignedBytes final : public CellSource {
   bool hasMask_;
 };
 
+// One that only counts the cells says nothing of their values.
+bool hasTableOfValues(GDALRasterBandH band) {
+  const GDALRasterAttributeTableH table = GDALGetDefaultRAT(band);
+  return table && GDALRATGetRowCount(table) > 0 && GDALRATGetTableType(table) == GRTT_THEMATIC;
+}
+
 Extras extrasOf(GDALDatasetH dataset) {
   Extras extras;
   for (int number = 1; number <= GDALGetRasterCount(dataset); ++number) {
@@ -156,6 +162,7 @@ Extras extrasOf(GDALDatasetH dataset) {
       extras.bands.back().categories.emplace_back(*name);
   }
   extras.hasAlpha = !extras.bands.empty() && extras.bands.back().color == kOpacity;
+  extras.hasTable = hasTableOfValues(GDALGetRasterBand(dataset, 1));
   if (const GDALColorTableH table = GDALGetRasterColorTable(GDALGetRasterBand(dataset, 1))) {
     for (int value = 0; value < GDALGetColorEntryCount(table); ++value) {
       GDALColorEntry color{};
@@ -415,6 +422,9 @@ void putExtras(GDALDatasetH dataset, const Extras& extras) {
   for (std::size_t index = 0; index < std::min(bands, extras.bands.size()); ++index) {
     const BandMeaning& meaning = extras.bands[index];
     const GDALRasterBandH band = GDALGetRasterBand(dataset, static_cast<int>(index) + 1);
+    // A colour is one of all bands together.
+    if (meaning.color >= kRed && extras.bands.size() == bands)
+      GDALSetRasterColorInterpretation(band, static_cast<GDALColorInterp>(meaning.color));
     if (!meaning.name.empty()) GDALSetDescription(band, meaning.name.c_str());
     if (meaning.scale != 1) GDALSetRasterScale(band, meaning.scale);
     if (meaning.offset != 0) GDALSetRasterOffset(band, meaning.offset);
@@ -422,9 +432,6 @@ void putExtras(GDALDatasetH dataset, const Extras& extras) {
     if (meaning.categories.empty()) continue;
     CPLStringList categories;
     for (const std::string& name : meaning.categories) categories.AddString(name.c_str());
-    // A colour is one of all bands together.
-    if (meaning.color >= kRed && extras.bands.size() == bands)
-      GDALSetRasterColorInterpretation(band, static_cast<GDALColorInterp>(meaning.color));
     GDALSetRasterCategoryNames(band, categories.List());
   }
   if (!extras.colors.empty() && holdsColors(dataset)) {
