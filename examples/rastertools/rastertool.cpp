@@ -251,11 +251,30 @@ HRESULT RasterTool::explainMissingCells() {
                      L"Neither the inputs nor the settings tell extent and cell size of the output.");
 }
 
+// These tools work on one band, which of several is the first.
+void RasterTool::tellBands(IGPMessages* messages) {
+  for (std::int32_t i = 0; i < m_paramCount; ++i) {
+    const auto input = elementAt<IGPValue>(m_paramValues.get(), i);
+    ComPtr<IDERasterBand> first;
+    std::int32_t count = 0;
+    if (record(i).direction != qiroGPParameterDirectionInput || !isFilled(input.get()) ||
+        FAILED(GetBandCount(input.get(), &count)) || count < 2 ||
+        FAILED(m_rasterHelper->GetBand(input.get(), first.out())) || !first)
+      continue;
+    const String path = told(first, &IDataElement::get_CatalogPath);
+    messages->AddMessage(
+        String::formatted(L"Of %d bands '%s' is used. Another one is named like '%s/Band_2'.", count, path,
+                          path.Left(path.ReverseFind(L'/')))
+            .c_str());
+  }
+}
+
 HRESULT RasterTool::run(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages) {
   RETURN_IF_FAILED(ValidateFromExecute(parameters, environments, messages));
   // What the outputs were shown to be is what is computed.
   RETURN_IF_FAILED(m_analysisEnvironment->CopySettings(m_outputEnvironment.get()));
   if (!cellsOfEnvironment(m_analysisEnvironment.get())) return explainMissingCells();
+  tellBands(messages);
   ComPtr<IRasterAnalysisPrivate> rasterOp;
   RETURN_IF_FAILED(MakeOperator(rasterOp.out()));
   RETURN_IF_FAILED(PrepareExecute(rasterOp.get()));

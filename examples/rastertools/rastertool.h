@@ -92,6 +92,7 @@ class RasterTool : public GPRasterFuncBase {
   HRESULT mergeMask(IGPEnvironmentManager* environments, IGPMessages* messages);
   void readValues(IArray* parameters);
   HRESULT explainMissingCells();
+  void tellBands(IGPMessages* messages);
   std::int32_t firstOutput();
   HRESULT validateOne(std::int32_t index, IArray* parameters, IGPMessages* messages);
 
