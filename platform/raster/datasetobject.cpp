@@ -107,7 +107,11 @@ void RasterDatasetObject::refuseTable() {
   if (isTable())
     throw Failure{E_NOTIMPL, L"'" + name_ + L"' lies on a server, where cells stay as they were saved."};
 }
-void RasterDatasetObject::fileChanged() { file_ = nullptr; }
+void RasterDatasetObject::fileChanged() { file_ = nullptr, names_.reset(); }
+const BandNames& RasterDatasetObject::names() {
+  if (!names_) names_.emplace(file()->extras(), file()->outline().bands);
+  return *names_;
+}
 HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
   return change([&](const std::wstring& path) {
     refuseTable();
@@ -247,10 +251,15 @@ HRESULT RasterDatasetObject::Item(std::int32_t index, IRasterBand** band) {
     if (index < 0 || index >= source->outline().bands)
       throw Failure{E_INVALIDARG, L"'" + name_ + L"' has no band " + std::to_wstring(index + 1) + L"."};
     const raster::Extras& extras = source->extras();
-    return makeBand({ComPtr<IUnknown>(unknown()), ComPtr<IRasterDataset>(this), source, index,
-                     bandName(extras, index), index == 0 && !extras.colors.empty()})
+    return makeBand({ComPtr<IUnknown>(unknown()), ComPtr<IRasterDataset>(this), source, index, names()[index],
+                     meaningOf(extras, index), index == 0 && !extras.colors.empty()})
         .copyTo(band);
   });
+}
+HRESULT RasterDatasetObject::FindBand(const wchar_t* name, IRasterBand** band) {
+  if (!name || !band) return E_POINTER;
+  *band = nullptr;
+  return answer([&] { return Item(names().find(name), band); });
 }
 HRESULT RasterDatasetObject::AppendBand(IRasterBand*) {
   return reportError(E_NOTIMPL, L"Bands are added to rasters, which are saved then.");

@@ -52,7 +52,7 @@ class RasterDatasetObject final
 
   HRESULT get_Count(std::int32_t* count) override;
   HRESULT Item(std::int32_t index, IRasterBand** band) override;
-  HRESULT FindBand(const wchar_t* name, IRasterBand** band) override { return findBand(*this, name, band); }
+  HRESULT FindBand(const wchar_t* name, IRasterBand** band) override;
   HRESULT get_Bands(IEnumRasterBand** bands) override { return enumerateBands(*this, bands); }
   HRESULT AppendBand(IRasterBand*) override;
   HRESULT AppendBands(IRasterBandCollection*) override { return AppendBand(nullptr); }
@@ -89,6 +89,7 @@ class RasterDatasetObject final
   std::wstring pathToChange() {
     return rowFile_.empty() ? rastersOf(workspace_.get()).pathToChange(name_) : rowFile_;
   }
+  const BandNames& names();
   std::wstring fileOfRow() const;
   bool isTable();      // on a server
   void refuseTable();  // when the cells themselves are to mean something else
@@ -111,6 +112,7 @@ class RasterDatasetObject final
   std::int32_t rowId_ = -1;
   bool permanent_;
   std::shared_ptr<raster::RasterFile> file_;
+  std::optional<BandNames> names_;  // in the file, once somebody has asked for them
 };
 
 }  // namespace qiro

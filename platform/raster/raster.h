@@ -83,7 +83,7 @@ struct IRasterStatistics : IUnknown {
   virtual HRESULT get_StandardDeviation(double* value) = 0;
 };
 
-// One band. It answers IDataset and IGeoDataset too; its name is "Band_1" unless the file has one.
+// One band. It answers IDataset and IGeoDataset too; its name is "Band_1" unless the file gives it one (bandnames.h).
 struct IRasterBand : IUnknown {
   static constexpr GUID iid = "{31E6C041-EC46-11D1-8D21-0000F8780535}"_guid;
   virtual HRESULT get_RasterDataset(IRasterDataset** dataset) = 0;  // may be null

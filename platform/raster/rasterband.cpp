@@ -1,6 +1,5 @@
 // Bands of rasters and of raster datasets.
 #include "platform/com/createinstance.h"
-#include "platform/os/utf8.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/raster/rasterobject.h"
 
@@ -113,25 +112,9 @@ const BandOf* bandOf(IRasterBand* band) {
   return own ? &own->band() : nullptr;
 }
 
-std::wstring bandName(const raster::Extras& extras, std::int32_t index) {
-  const auto place = static_cast<std::size_t>(index);
-  const bool named = place < extras.bands.size() && !extras.bands[place].name.empty();
-  return named ? fromUtf8(extras.bands[place].name) : L"Band_" + std::to_wstring(index + 1);
-}
-
-HRESULT findBand(IRasterBandCollection& bands, const wchar_t* name, IRasterBand** found) {
-  if (!name || !found) return E_POINTER;
-  *found = nullptr;
-  std::int32_t count = 0;
-  RETURN_IF_FAILED(bands.get_Count(&count));
-  for (std::int32_t index = 0; index < count; ++index) {
-    ComPtr<IRasterBand> band;
-    BString own;
-    RETURN_IF_FAILED(bands.Item(index, band.out()));
-    RETURN_IF_FAILED(query<IDataset>(band)->get_Name(own.out()));
-    if (equalNoCase(own.view(), name)) return band.copyTo(found);
-  }
-  return reportError(STG_E_FILENOTFOUND, L"The raster has no band '" + std::wstring(name) + L"'.");
+raster::BandMeaning meaningOf(const raster::Extras& extras, std::int32_t band) {
+  const auto place = static_cast<std::size_t>(band);
+  return place < extras.bands.size() ? extras.bands[place] : raster::BandMeaning();
 }
 
 HRESULT enumerateBands(IRasterBandCollection& bands, IEnumRasterBand** list) {

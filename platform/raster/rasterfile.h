@@ -52,7 +52,6 @@ ComPtr<IRasterDataset> createRaster(const CreateRaster& request);
 
 Variant firstOf(const VARIANT& array);
 
-HRESULT findBand(IRasterBandCollection& bands, const wchar_t* name, IRasterBand** found);
 HRESULT enumerateBands(IRasterBandCollection& bands, IEnumRasterBand** list);
 
 }  // namespace qiro

@@ -319,26 +319,21 @@ HRESULT RasterObject::Item(std::int32_t index, IRasterBand** band) {
   if (index < 0 || index >= view_.layout.bands)
     return reportError(E_INVALIDARG, L"The raster has no band " + std::to_wstring(index + 1) + L".");
   return answer([&] {
-    return makeBand({ComPtr<IUnknown>(unknown()), dataset_, cells(), index, bandName(extras_, index),
-                     index == 0 && !extras_.colors.empty()})
+    return makeBand({ComPtr<IUnknown>(unknown()), dataset_, cells(), index, names()[index],
+                     meaningOf(extras_, index), index == 0 && !extras_.colors.empty()})
         .copyTo(band);
   });
 }
 HRESULT RasterObject::FindBand(const wchar_t* name, IRasterBand** band) {
-  return findBand(*this, name, band);
+  if (!name || !band) return E_POINTER;
+  *band = nullptr;
+  return answer([&] { return Item(names().find(name), band); });
+}
+const BandNames& RasterObject::names() {
+  if (!names_) names_.emplace(extras_, view_.layout.bands);
+  return *names_;
 }
 HRESULT RasterObject::get_Bands(IEnumRasterBand** bands) { return enumerateBands(*this, bands); }
-
-// What its numbers stand for goes along with a band; its colour is the whole raster's business.
-static raster::BandMeaning meaningOf(const BandOf& band) {
-  raster::BandMeaning meaning;
-  const auto place = static_cast<std::size_t>(band.index);
-  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(band.cells);
-  if (file && place < file->extras().bands.size()) meaning = file->extras().bands[place];
-  meaning.name = toUtf8(band.name);
-  meaning.color = raster::kNoColor;
-  return meaning;
-}
 
 HRESULT RasterObject::AppendBand(IRasterBand* band) {
   const BandOf* const given = bandOf(band);
@@ -349,7 +344,8 @@ HRESULT RasterObject::AppendBand(IRasterBand* band) {
     stack = stack->with({given->cells, given->index});
     if (stack->layout().bands == 1) reference_ = referenceOf(stack->layout());
     extras_.bands.resize(static_cast<std::size_t>(view_.layout.bands));
-    extras_.bands.push_back(meaningOf(*given));
+    extras_.bands.push_back(given->meaning);
+    extras_.bands.back().color = raster::kNoColor;  // which is the whole raster's business
     extras_.hasAlpha = false;
     extras_.colors.clear();
     view_ = {stack, {}, stack->layout(), view_.resampling};
@@ -427,16 +423,16 @@ bool hasWholeNumbers(IUnknown* object) {
   if (!source) return false;
   rstPixelType type = raster::outlineOf(*source).type;
   if (!band) check(own->get_PixelType(&type));
+  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
+  return isInteger(type) || (type == PixelF64 && file && file->form().isLong);
+}
+
 bool hasCodes(IRaster* raster) {
   const auto* const own = dynamic_cast<RasterObject*>(raster);
   if (!own) return false;
   const raster::Extras& extras = own->extras();
   return !extras.colors.empty() || extras.hasTable || !meaningOf(extras, 0).categories.empty() ||
          told(raster, &IRaster::get_AttributeTable);
-}
-
-  const auto file = std::dynamic_pointer_cast<raster::RasterFile>(source);
-  return isInteger(type) || (type == PixelF64 && file && file->form().isLong);
 }
 
 bool showsStoredCells(IRaster* raster) {

@@ -5,6 +5,7 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
+#include "platform/raster/bandnames.h"
 #include "platform/raster/combinedraster.h"
 #include "platform/raster/nameandlabel.h"
 #include "platform/raster/rasterdataset.h"
@@ -81,11 +82,13 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
     return answer([&] {
       change();
       cells_ = nullptr;
+      names_.reset();
       isChanged_ = true;
     });
   }
 
   void settle() const;
+  const BandNames& names();
 
   mutable raster::View view_;
   mutable bool isSettled_ = false;
@@ -95,6 +98,7 @@ class RasterObject final : public Object<IRaster, IRasterProps, IRasterBandColle
   ComPtr<ISpatialReference> reference_;
   std::wstring name_, label_;                  // as an input
   std::shared_ptr<raster::CellSource> cells_;  // of the view, until it changes
+  std::optional<BandNames> names_;             // once somebody has asked for them
 };
 
 ComPtr<ISpatialReference> referenceOf(const raster::Layout& layout);
@@ -108,11 +112,12 @@ struct BandOf {
   ComPtr<IRasterDataset> dataset;  // may be null
   std::shared_ptr<raster::CellSource> cells;
   std::int32_t index = 0;
-  std::wstring name;
+  std::wstring name;  // by which it is found
+  raster::BandMeaning meaning = {};
   bool hasColors = false;
 };
 ComPtr<IRasterBand> makeBand(BandOf band);
 const BandOf* bandOf(IRasterBand* band);  // null for a band of somebody else
-std::wstring bandName(const raster::Extras& extras, std::int32_t index);
+raster::BandMeaning meaningOf(const raster::Extras& extras, std::int32_t band);
 
 }  // namespace qiro

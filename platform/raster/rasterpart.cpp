@@ -8,6 +8,7 @@
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterfile.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -94,7 +95,9 @@ class RasterPart final : public WorkspacePart,
   }
   bool hasBand(std::wstring_view name) override {
     const KeptError quiet;
-    return SUCCEEDED(answer([&] { openBand(name); }));
+    const HRESULT found = answer([&] { openBand(name); });
+    if (found == kSeveralBands) throw Failure{found, takeErrorText().str()};
+    return SUCCEEDED(found);
   }
   void remove(const store::DatasetInfo& dataset) override { store_->remove(dataset.name); }
   std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset) override {
@@ -187,8 +190,8 @@ class RasterPart final : public WorkspacePart,
     const std::size_t slash = std::min(name.rfind(L'/'), name.size());
     const auto dataset = openRaster(&workspace_, name.substr(0, slash));
     ComPtr<IRasterBand> band;
-    check(findBand(*query<IRasterBandCollection>(dataset), std::wstring(name.substr(slash)).c_str() + 1,
-                   band.out()));
+    check(query<IRasterBandCollection>(dataset)->FindBand(std::wstring(name.substr(slash)).c_str() + 1,
+                                                          band.out()));
     return band;
   }
   // One cell stands for the raster until somebody gives it a size.

@@ -3,9 +3,12 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
+#include "platform/text/errortext.h"
 #include "platform/text/format.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/support/library.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/gridnames.h"
 
 namespace qiro {
@@ -205,8 +208,16 @@ HRESULT GPRasterFuncBase::ReportBadDomainMember(const ParamRecord* record, IGPMe
                                                 IGPMessages* messages) {
   return report(E_FAIL, kBadDomainMember, record, descriptionOf(reason), messages);
 }
+// Behind a look that has found nothing: what nobody can look up has reasons of its own, and a name that several have.
+static BString hindranceAt(const BString& path, IGPEnvironmentManager* environments) {
+  const KeptError quiet;
+  const Place place = Place::at(path.c_str(), GPFunctionBase::GetCurrentWorkspace(environments));
+  return BString(FAILED(answer([&] { place.lookedUp(); })) ? takeErrorText() : String());
+}
 HRESULT GPRasterFuncBase::ReportInputNoExist(const ParamRecord* record, const BString& path,
                                              IGPMessages* messages) {
+  if (const BString why = hindranceAt(path, m_envManager.get()); !why.IsEmpty())
+    return report(E_FAIL, kBadDomainMember, record, why, messages);
   return report(E_FAIL, kNoInput, record, path, messages);
 }
 HRESULT GPRasterFuncBase::ReportInvalidMultiInputItem(const ParamRecord* record, const BString& path,

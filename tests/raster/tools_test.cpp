@@ -36,6 +36,70 @@ TEST_F(RasterTools, OneBandMayBeTheInput) {
   expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
 }
 
+// Each month's band may be called "ndvi".
+TEST_F(RasterTools, BandsAreFoundByTheirNumbersOrNamesOfTheirOwn) {
+  save(relief({.bands = 4}).get(), L"four.tif", L"TIFF");
+  run("/usr/bin/python3 -c 'from osgeo import gdal; f = gdal.Open(\"" + file("four.tif") +
+      "\", 1)\nfor i, n in enumerate([\"ndvi\", \"Band_1\", \"NDVI\", \"red\"]): f.GetRasterBand(i + 1).SetDescription(n)'");
+  const struct {
+    const wchar_t* name;
+    int band;  // 0: refused
+  } cases[] = {{L"Band_1", 1}, {L"band_2", 2}, {L"Band_3", 3}, {L"Band_4", 4},
+               {L"red", 4},    {L"ndvi", 0},   {L"Band_5", 0}};
+  for (const auto& [name, band] : cases) {
+    const std::wstring input = std::wstring(L"four.tif/") + name;
+    ASSERT_EQ(tool(L"Slope_raster", {input.c_str(), L"ours.tif"}) == S_OK, band > 0)
+        << toUtf8(input) << messages;
+    if (band == 0) continue;
+    run("gdaldem slope -q -b " + std::to_string(band) + " " + file("four.tif") + " " + file("theirs.tif"));
+    expectSame(cellsOf("ours.tif"), cellsOf("theirs.tif"));
+  }
+  tool(L"Slope_raster", {L"four.tif/ndvi", L"ours.tif"});
+  EXPECT_NE(messages.find("several bands 'ndvi'. Name one of them: Band_1, Band_3."), std::string::npos)
+      << messages;
+  gp.put(L"workspace", folder.file(L"four.tif").c_str());
+  Variant list;
+  ASSERT_OK(gp.call(L"ListRasters", {}, list));
+  std::wstring names;
+  LateBound bands(list.object());
+  for (Variant name; bands.call(L"Next", {}, name) == S_OK && !name.text().IsEmpty();)
+    names += name.text().str() + L" ";
+  EXPECT_EQ(names, L"Band_1 Band_2 Band_3 red ");
+}
+
+// Who gives a whole picture hears which of its bands counts.
+TEST_F(RasterTools, OfSeveralBandsTheOneIsToldThatIsUsed) {
+  save(relief({.bands = 3}).get(), L"three.tif", L"TIFF");
+  ASSERT_EQ(tool(L"Slope_raster", {L"three.tif", L"ours.tif"}), S_OK);
+  EXPECT_NE(messages.find("Of 3 bands '" + file("three.tif") + "/Band_1' is used."), std::string::npos)
+      << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"three.tif/Band_2", L"ours.tif"}), S_OK);
+  EXPECT_EQ(messages.find("bands"), std::string::npos) << messages;
+}
+
+// Between "water" and "wood" lies nothing.
+TEST_F(RasterTools, CodesAreCopiedWithoutMeans) {
+  run("gdal_create -q -ot Byte -outsize 6 6 -burn 9 -a_srs EPSG:32633 -a_ullr 500000 5400000 500060 5399940 " +
+      file("plain.tif"));
+  const std::string open = "/usr/bin/python3 -c 'from osgeo import gdal; f = gdal.Open(\"";
+  const std::string changes[] = {
+      "", "c = gdal.ColorTable(); c.SetColorEntry(9, (1, 2, 3)); b.SetColorTable(c)",
+      "b.SetCategoryNames([\"water\", \"wood\"])",
+      "t = gdal.RasterAttributeTable(); t.CreateColumn(\"VALUE\", 0, 5); t.SetRowCount(1); b.SetDefaultRAT(t)"};
+  gp.put(L"resamplingMethod", L"BILINEAR");
+  gp.put(L"outputCoordinateSystem", L"4326");
+  for (const std::string& change : changes) {
+    run("rm -f " + file("codes.tif*") + " && cp " + file("plain.tif") + " " + file("codes.tif") + " && " +
+        open + file("codes.tif") +
+        "\", 1); b = f.GetRasterBand(1); b.WriteRaster(0, 0, 3, 6, bytes([1] * 18)); " + change + "'");
+    ASSERT_EQ(tool(L"CopyRaster_management", {L"codes.tif", L"copy.tif"}), S_OK) << messages;
+    const auto cells = cellsOf("copy.tif");
+    const bool hasMeans = std::ranges::any_of(cells, [](double cell) { return cell > 1 && cell < 9; });
+    EXPECT_EQ(hasMeans, change.empty()) << change;
+    EXPECT_EQ(messages.find("has codes") == std::string::npos, change.empty()) << messages;
+  }
+}
+
 TEST_F(RasterTools, CellsThatAMaskOfTheFileHidesAreMissing) {
   save(relief({}).get(), L"dem.tif", L"TIFF");
   run("gdal_translate -q -ot Byte -scale 0 1000 1 255 -a_nodata none " + file("dem.tif") + " " +

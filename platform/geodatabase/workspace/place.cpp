@@ -177,7 +177,7 @@ ComPtr<IName> nameOf(IWorkspace* workspace, const String& container, const Strin
   // On a server a table may be called so; elsewhere it is a band in its raster.
   const String whole = container + L"/" + name;
   if (!hindrance.note(names->GetName(qiroDTAny, whole, found.out())))
-    names->GetName(qiroDTRasterBand, whole, found.out());
+    hindrance.note(names->GetName(qiroDTRasterBand, whole, found.out()));
   return query<IName>(found);
 }
 

@@ -61,7 +61,7 @@ class WorkspacePart {
   virtual bool takesRasterCatalogs() const { return false; }
   // The row of a raster in a catalog: "sheets/north", "sheets/OBJECTID=12".
   virtual std::optional<std::int64_t> catalogItem(std::wstring_view) { return {}; }
-  virtual bool hasBand(std::wstring_view) { return false; }  // "dem.tif/Band_1"
+  virtual bool hasBand(std::wstring_view) { return false; }  // "dem.tif/Band_1"; throws for several
 };
 
 // Null for a workspace that cannot hold such datasets.
