@@ -453,9 +453,9 @@ bool GeoPackageStore::hasOwnTables() {
   const auto lock = database_.guard();
   return known_.hasOwnTables(database_);
 }
-OwnTables GeoPackageStore::ownTables() {
+std::string GeoPackageStore::laterColumn(const std::string& row, const std::string& column) {
   const auto lock = database_.guard();
-  return known_.hasOwnTables(database_) ? *known_.ownTables : OwnTables::incomplete;
+  return known_.laterColumn(database_, row, column);
 }
 void GeoPackageStore::needOwnTables() {
   const auto lock = database_.guard();

@@ -179,7 +179,7 @@ class GeoPackageStore final : public WorkspaceStore,
   // Makes sure that the tables for what GeoPackage has no place for are there.
   void needOwnTables();
   bool hasOwnTables();
-  OwnTables ownTables();
+  std::string laterColumn(const std::string& row, const std::string& column);  // see KnownFile
 
   using ListedTable = KnownFile::ListedTable;
   // A table or view by its name, in whatever letter case; null where there is none. Good until the next call.

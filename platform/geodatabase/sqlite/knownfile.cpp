@@ -204,6 +204,16 @@ bool KnownFile::hasOwnTables(Database& database) {
   return *ownTables != OwnTables::incomplete;
 }
 
+std::string KnownFile::laterColumn(Database& database, const std::string& row, const std::string& column) {
+  if (ownTables != OwnTables::good && !ownColumns_) {
+    Statement columns = database.prepare(
+        "SELECT c.name FROM sqlite_schema t JOIN pragma_table_info(t.name) c WHERE t.type = 'table' AND "
+        "t.name IN ('qiro_fields', 'qiro_references')");
+    for (ownColumns_.emplace(); columns.step();) ownColumns_->emplace(columns.cell(0).data);
+  }
+  return ownTables == OwnTables::good || ownColumns_->contains(column) ? row + "." + column : "NULL";
+}
+
 const ListedTable* KnownFile::find(std::wstring_view name) const {
   const std::wstring wanted(name);
   const auto found = positionOf(wanted, tables.begin(), tables.end());

@@ -38,6 +38,9 @@ class KnownFile {
   // All of it, in two statements.
   void read(Database& database);
   bool hasOwnTables(Database& database);
+  // A column of our tables that came later, in a statement that calls its row so. Files that an earlier release has written
+  // last get it with their next change: until then it is null.
+  std::string laterColumn(Database& database, const std::string& row, const std::string& column);
   // Null where there is none. Good until the next change.
   const ListedTable* find(std::wstring_view name) const;
 
@@ -61,6 +64,7 @@ class KnownFile {
 
  private:
   void readSchema(Database& database);
+  std::optional<std::set<std::string>> ownColumns_;  // of tables that this release has not made
 };
 
 // What the spatial index of a table is called.

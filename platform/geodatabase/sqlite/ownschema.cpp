@@ -52,11 +52,11 @@ bool haveLikeValues(qiroFieldType a, qiroFieldType b) {
 constexpr int kName = 0, kType = 1, kLength = 2, kPrecision = 3, kScale = 4, kShapes = 5, kKnowsZone = 6,
               kAlias = 7, kEditable = 8, kRequired = 9, kDomain = 10, kDomainFixed = 11, kDefault = 12,
               kDeclaredDefault = 13, kTable = 14;
-std::string ownFieldsQuery(OwnTables state) {
+std::string ownFieldsQuery(GeoPackageStore& store) {
   return "SELECT f.column_name, f.field_type, f.length, f.precision, f.scale, f.geometry_type, " +
-         laterColumn(state, "qiro_fields", "f", "knows_zone") +
+         store.laterColumn("f", "knows_zone") +
          ", f.alias, f.editable, f.required, f.domain, f.domain_fixed, f.default_value, " +
-         laterColumn(state, "qiro_fields", "f", "declared_default") +
+         store.laterColumn("f", "declared_default") +
          ", d.id, d.alias, d.feature_dataset, d.feature_type, d.row_class, d.extension_class, d.subtype_field, "
          "d.default_subtype, EXISTS (SELECT 1 FROM qiro_subtypes s WHERE s.table_name = d.table_name) "
          "FROM qiro_fields f LEFT JOIN qiro_datasets d ON d.table_name = f.table_name WHERE f.table_name = ?";
@@ -81,7 +81,7 @@ void readOwnType(FieldInfo& field, const Statement& row) {
 // Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has subtypes.
 bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains,
                    KnownValues& values) {
-  Statement rows = store.database().prepare(ownFieldsQuery(store.ownTables()));
+  Statement rows = store.database().prepare(ownFieldsQuery(store));
   bool isFirst = true, hasSubtypes = false;
   rows.bind(1, schema.info.name);
   while (rows.step()) {

@@ -97,13 +97,6 @@ OwnTables stateOfOwnTables(const std::map<std::string, std::string>& statements)
   return isGood ? OwnTables::good : OwnTables::readable;
 }
 
-std::string laterColumn(OwnTables state, const std::string& table, const std::string& row,
-                        const std::string& column) {
-  if (state == OwnTables::good) return row + "." + column;
-  return "(SELECT (SELECT " + column + " FROM " + table + " WHERE rowid = " + row +
-         ".rowid) FROM (SELECT NULL AS " + column + "))";
-}
-
 void needOwnTables(Database& database) {
   auto found = statementsOf(database);
   bool changed = false;

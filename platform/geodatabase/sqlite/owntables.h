@@ -18,11 +18,6 @@ enum class OwnTables {
 OwnTables stateOfOwnTables(const std::map<std::string, std::string>& statements);
 OwnTables lookForOwnTables(Database& database);
 
-// A column that came later, of the row that a statement calls `row`. Files that an earlier release has written last lack it until
-// their next change: there its name means the nothing around the table, and is null.
-std::string laterColumn(OwnTables state, const std::string& table, const std::string& row,
-                        const std::string& column);
-
 // Creates those that are missing, and makes those anew that a program copied without their keys and rules;
 // their rows stay.
 void needOwnTables(Database& database);

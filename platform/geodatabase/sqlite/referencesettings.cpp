@@ -28,7 +28,7 @@ void writeReferenceSettings(GeoPackageStore& store, std::wstring_view dataset, I
 // Those of earlier releases do not tell their system.
 std::string joinedSettings(GeoPackageStore& store) {
   return " LEFT JOIN qiro_references r ON r.table_name = g.table_name AND coalesce(" +
-         laterColumn(store.ownTables(), "qiro_references", "r", "of_system") + ", g.srs_id) = g.srs_id";
+         store.laterColumn("r", "of_system") + ", g.srs_id) = g.srs_id";
 }
 
 ComPtr<ISpatialReference> withReferenceSettings(const ComPtr<ISpatialReference>& reference, Statement& row,

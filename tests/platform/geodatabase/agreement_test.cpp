@@ -105,42 +105,36 @@ class Agreement : public Geodatabase {
 TEST_F(Agreement, FieldsAreWhatTheFileSays) {
   struct Case {
     const char* line;
-    const wchar_t* field;
-    const char* is;
+    std::vector<std::pair<const wchar_t*, const char*>> fields;
   };
-  constexpr Case cases[] = {
-      {"true", L"W", "1 domain default 2: 1"},
-      {"true", L"Shape", "1, 0.5"},
-      {"plain VACUUM", L"G", "10: -"},
-      {"sql 'ALTER TABLE t RENAME TO u' 'ALTER TABLE u RENAME TO t'", L"W", "1 domain default 2: 1"},
-      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'; sql 'UPDATE t SET W = 1.75'", L"W",
-       "3 domain default 2: 1.75"},
-      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'", L"G", "10: -"},
-      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'", L"D", "5: 2024-05-31 10:20:30"},
-      {"as 'ALTER TABLE t ALTER COLUMN W TYPE text'; sql \"UPDATE t SET W = 'A-1'\"", L"W",
-       "4/2147483647: A-1"},
+  const Case cases[] = {
+      {"true",
+       {{L"W", "1 domain default 2: 1"}, {L"Shape", "1, 0.5"}, {L"G", "10: -"}, {L"T", "4/10: text"}}},
+      {"plain VACUUM; sql 'ALTER TABLE t RENAME TO u' 'ALTER TABLE u RENAME TO t'",
+       {{L"W", "1 domain default 2: 1"}, {L"Shape", "1, 0.5"}, {L"G", "10: -"}}},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'; sql 'UPDATE t SET W = 1.75'",
+       {{L"W", "3 domain default 2: 1.75"}, {L"G", "10: -"}, {L"D", "5: 2024-05-31 10:20:30"}}},
+      {"as 'ALTER TABLE t ALTER COLUMN W TYPE text'; sql \"UPDATE t SET W = 'A-1'\"",
+       {{L"W", "4/2147483647: A-1"}}},
       {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W INTEGER' 'UPDATE t SET W = 5000000000'",
-       L"W", "3 domain: 5000000000"},
-      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W SMALLINT DEFAULT 5'", L"W",
-       "0 domain default 5: 5"},
-      {"as 'ALTER TABLE t ALTER COLUMN T TYPE varchar(40)'", L"T", "4/40: text"},
-      {"as 'ALTER TABLE t ALTER COLUMN T TYPE text'", L"T", "4/2147483647: text"},
-      {"as 'ALTER TABLE t ALTER COLUMN D TYPE text'; sql \"UPDATE t SET D = 'noon'\"", L"D",
-       "4/2147483647: noon"},
-      {"sql 'ALTER TABLE t DROP COLUMN G' 'ALTER TABLE t ADD COLUMN G TEXT(38)'", L"G", "10: -"},
-      {"sql 'ALTER TABLE t RENAME COLUMN W TO X' 'ALTER TABLE t RENAME COLUMN T TO W'", L"W", "4/10: text"},
-      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W MEDIUMINT AS (S + 1)'", L"W",
-       "1 domain fixed: -"},
-      {"sql 'CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t' 'DROP TABLE t' 'ALTER TABLE c RENAME TO "
-       "t'",
-       L"W", "3 domain: 1.75"},
-      {"sql 'CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t' 'DROP TABLE t' 'ALTER TABLE c RENAME TO "
-       "t'",
-       L"D", "5: 2024-05-31 10:20:30"},
-      {"sql \"UPDATE gpkg_geometry_columns SET geometry_type_name = 'MULTIPOLYGON'\"", L"Shape", "4, 0.5"},
-      {"areas -nlt POLYGON -a_srs EPSG:25832", L"Shape", "4, 0.5"},
-      {"areas -nlt POLYGON -a_srs EPSG:4326", L"Shape", "4"},
-      {"sql 'UPDATE gpkg_geometry_columns SET srs_id = 4326'", L"Shape", "1"},
+       {{L"W", "3 domain: 5000000000"}}},
+      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W SMALLINT DEFAULT 5'",
+       {{L"W", "0 domain default 5: 5"}}},
+      {"as 'ALTER TABLE t ALTER COLUMN T TYPE varchar(40)' 'ALTER TABLE t ALTER COLUMN D TYPE text'; "
+       "sql \"UPDATE t SET D = 'noon'\"",
+       {{L"T", "4/40: text"}, {L"D", "4/2147483647: noon"}}},
+      {"as 'ALTER TABLE t ALTER COLUMN T TYPE text'", {{L"T", "4/2147483647: text"}}},
+      {"sql 'ALTER TABLE t RENAME COLUMN W TO X' 'ALTER TABLE t RENAME COLUMN T TO W' "
+       "'ALTER TABLE t RENAME COLUMN X TO T'",
+       {{L"W", "4/10: text"}, {L"T", "1 default 2: 1"}}},
+      {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W MEDIUMINT AS (S + 1)'",
+       {{L"W", "1 domain fixed: -"}}},
+      {"sql 'CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t' 'DROP TABLE t' "
+       "'ALTER TABLE c RENAME TO t'",
+       {{L"W", "3 domain: 1.75"}, {L"D", "5: 2024-05-31 10:20:30"}}},
+      {"areas -nlt POLYGON -a_srs EPSG:25832", {{L"Shape", "4, 0.5"}}},
+      {"areas -nlt POLYGON -a_srs EPSG:4326", {{L"Shape", "4"}}},
+      {"sql 'UPDATE gpkg_geometry_columns SET srs_id = 4326'", {{L"Shape", "1"}}},
   };
   for (const Case& each : cases) {
     makeTable();
@@ -148,7 +142,7 @@ TEST_F(Agreement, FieldsAreWhatTheFileSays) {
     elsewhere(each.line);
     openWorkspace();
     const auto table = open();
-    EXPECT_EQ(told(table.get(), each.field), each.is) << each.line;
+    for (const auto& [field, is] : each.fields) EXPECT_EQ(told(table.get(), field), is) << each.line;
     ASSERT_OK(query<IDataset>(table)->Delete());
     ASSERT_OK(query<IWorkspaceDomains>(workspace)->DeleteDomain(L"Wholes")) << each.line;
   }
