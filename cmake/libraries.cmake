@@ -12,6 +12,7 @@ pkg_check_modules(GDAL REQUIRED IMPORTED_TARGET gdal)
 pkg_check_modules(HDF5 REQUIRED IMPORTED_TARGET hdf5)
 pkg_check_modules(CURL REQUIRED IMPORTED_TARGET libcurl)
 pkg_check_modules(ZIP REQUIRED IMPORTED_TARGET libzip)
+pkg_check_modules(ACL REQUIRED IMPORTED_TARGET libacl)
 
 # Built and installed alike. CMake would leave room in what it builds for a longer path, and the loader takes that
 # for the current folder: it would look there for each library first.
@@ -57,7 +58,7 @@ set(loaded_libraries rasterengine servergeodatabase serverclient)
 set_target_properties(${loaded_libraries} PROPERTIES PREFIX "")
 target_link_libraries(qiroplatform PRIVATE
   SQLite::SQLite3 LibXml2::LibXml2 LibXslt::LibXslt OpenSSL::Crypto PkgConfig::GEOS PkgConfig::PROJ
-  PkgConfig::ZIP
+  PkgConfig::ZIP PkgConfig::ACL
   ${CMAKE_DL_LIBS})
 
 qiro_library(qirogeoprocessing FOLDERS src LINK qiroplatform)

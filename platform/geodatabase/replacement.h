@@ -38,6 +38,9 @@ class Replacement {
   HRESULT begin(IDataset* old, const String& draft = {});
   // Before new files come to the folder in place of old ones, the main one first: they may have other letters.
   void awaitFiles(const std::vector<std::string>& files);
+  // What lies in that place of a folder: it is found by its files, not by opening them, so damaged data steps aside like
+  // any other.
+  void beginAt(const Place& place);
   void beginEmpty(const Place& place);  // nothing lay there: what does goes instead of coming back
   // Nothing lies there yet, and nobody else may replace what comes. Only a table that this thread makes there
   // goes: other programs may be quicker.

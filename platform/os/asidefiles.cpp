@@ -102,6 +102,13 @@ void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   writeAtOnce(entry, kUnfinishedNames, kNames, text);
 }
 
+// Some disks tell no letter case apart.
+std::string inSmallLetters(const std::string& name) {
+  std::wstring text = fromUtf8(name);
+  std::ranges::transform(text, text.begin(), lowerOf);
+  return toUtf8(text);
+}
+
 bool isPlainName(const std::string& name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
 }
@@ -154,12 +161,7 @@ AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
 // all the same.
 void AsideFiles::keepWhatElseLiesThere() {
   if (names_.old.empty()) return;
-  const auto inSmallLetters = [](const std::string& name) {  // some disks tell no letter case apart
-    std::wstring text = fromUtf8(name);
-    std::ranges::transform(text, text.begin(), lowerOf);
-    return text;
-  };
-  std::set<std::wstring> known;
+  std::set<std::string> known;
   for (const std::string& name : kept()) known.insert(inSmallLetters(name));
   for (const std::string& name : names_.mayCome)
     if (!known.contains(inSmallLetters(name)) && isThere(folder_ / name)) names_.shared.push_back(name);
@@ -220,13 +222,17 @@ void AsideFiles::refuseEnded() const {
 }
 
 // Those that nothing gives way to get the rights of the main one: one that colleagues may not write to would keep them
-// from replacing the dataset.
+// from replacing the dataset. What an earlier dataset has left says nothing of who may use the next one.
 void AsideFiles::giveRights() const {
-  for (const std::string& name : names_.old.empty() ? std::vector<std::string>() : names_.mayCome) {
-    const fs::path old = place() / name;
-    if (const auto rights = rightsOf(isThere(old) ? old : place() / names_.old.front()))
+  if (names_.mayCome.empty()) return;
+  const auto isMain = [main = inSmallLetters(names_.mayCome.front())](const std::string& name) {
+    return LeftStates::areOf(inSmallLetters(name), main);
+  };
+  const auto main = std::ranges::find_if(names_.old, isMain);
+  if (main == names_.old.end()) return;
+  for (const std::string& name : names_.mayCome)
+    if (const auto rights = rightsBeside(place() / *main, place() / name))
       takeRights(folder_ / name, *rights);
-  }
 }
 
 std::vector<std::wstring> AsideFiles::newFiles() const {

@@ -36,30 +36,34 @@ ssize_t copyPiece(int from, int to) {
   return count;
 }
 
-// The standard library's copy fails where a drive knows no modes.
-std::error_code copyWithMode(const fs::path& from, const fs::path& to, mode_t more) {
-  struct stat status = {};
-  const Opened source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!source || ::fstat(source.get(), &status) != 0) return lastOne();
-  if (!S_ISREG(status.st_mode)) return std::make_error_code(std::errc::not_supported);
-  const mode_t mode = (status.st_mode & ALLPERMS) | more;
-  Opened target(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-  if (!target) return lastOne();
-  static_cast<void>(::fchmod(target.get(), mode));
+bool copyAll(int from, int to) {
   ssize_t count = 1;
-  while (count > 0) count = copyPiece(source.get(), target.get());
-  // Network drives may say only here that they have no room.
-  return count < 0 || ::close(target.release()) != 0 ? lastOne() : std::error_code();
+  while (count > 0) count = copyPiece(from, to);
+  return count == 0;
+}
+
+Opened openPlain(const fs::path& file, struct stat& status) {
+  Opened opened(::open(file.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!opened || ::fstat(opened.get(), &status) != 0) return Opened(-1);
+  if (S_ISREG(status.st_mode)) return opened;
+  errno = ENOTSUP;
+  return Opened(-1);
+}
+
+std::error_code copyNew(const fs::path& from, const fs::path& to) {
+  struct stat status = {};
+  const Opened source = openPlain(from, status);
+  if (!source) return lastOne();
+  Opened target(makeFileForCopy(to, status.st_mode & ALLPERMS));
+  // Network drives may say only at the end that they have no room.
+  return target && copyAll(source.get(), target.get()) && ::close(target.release()) == 0 ? std::error_code()
+                                                                                         : lastOne();
 }
 
 }  // namespace
 
-std::error_code copyForOwner(const fs::path& from, const fs::path& to) {
-  return copyPlainFile(from, to, S_IRUSR | S_IWUSR);
-}
-
-std::error_code copyPlainFile(const fs::path& from, const fs::path& to, mode_t more) {
-  const std::error_code error = copyWithMode(from, to, more);
+std::error_code copyPlainFile(const fs::path& from, const fs::path& to) {
+  const std::error_code error = copyNew(from, to);
   if (error != std::errc::io_error) return error;
   // What it has written is still there.
   std::error_code ignored;
@@ -74,42 +78,59 @@ void keepTime(const fs::path& from, const fs::path& to) {
 }
 
 fs::path placeToWrite(fs::path path, std::error_code& error) {
-  constexpr int kMostLinks = 40;
-  struct stat status = {};
   error.clear();
-  // The system follows no link that a stranger has put into a folder for all.
+  // The system is asked with the path as it was given: it follows no link that a stranger has put into a folder for all.
   if (::faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno != ENOENT) error = lastOne();
-  for (int i = 0; !error && ::lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode); ++i) {
-    const fs::path goal = fs::read_symlink(path, error);
-    if (i == kMostLinks) error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
-    path = path.parent_path() / goal;
-  }
+  constexpr int kMostLinks = 40;  // somebody may make a ring of them meanwhile
+  std::error_code missing;
+  for (int i = 0; !error && i < kMostLinks && fs::is_symlink(path, missing); ++i)
+    path = path.parent_path() / fs::read_symlink(path, error);
   return path;
+}
+
+std::string nameBeside(const fs::path& place) {
+  static std::atomic<unsigned> number = 0;
+  constexpr std::size_t most = 200;  // of the 255 bytes that a name may have
+  const std::string name = place.filename().string().substr(0, most);
+  return place.parent_path() / (name + "." + std::to_string(::getpid()) + "-" + std::to_string(number++));
 }
 
 bool takesNoFile(const fs::path& place) {
   const fs::path folder = place.has_parent_path() ? place.parent_path() : ".";
   std::error_code ignored;
-  return fs::is_regular_file(place, ignored) && !isWritableFolder(fromUtf8(folder.string()));
+  return fs::is_regular_file(fs::symlink_status(place, ignored)) &&
+         !isWritableFolder(fromUtf8(folder.string()));
 }
 
-std::string nameBeside(const fs::path& target) {
-  static std::atomic<unsigned> number = 0;
-  constexpr std::size_t most = 200;  // of the 255 bytes that a name may have
-  const std::string name = target.filename().string().substr(0, most);
-  return target.parent_path() / (name + "." + std::to_string(::getpid()) + "-" + std::to_string(number++));
+std::error_code writeInto(const fs::path& place, std::uintmax_t size,
+                          const std::function<bool(int file)>& write) {
+  std::error_code unknown;
+  const std::uintmax_t room = fs::space(place, unknown).available + fs::file_size(place, unknown);
+  if (!unknown && room < size) return std::make_error_code(std::errc::no_space_on_device);
+  Opened file(::open(place.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  const bool isWritten = file && write(file.get()) &&
+                         ::ftruncate(file.get(), static_cast<off_t>(size)) == 0 && ::fsync(file.get()) == 0;
+  return isWritten && ::close(file.release()) == 0 ? std::error_code() : lastOne();
 }
 
 namespace {
 
-// The standard library's copy empties the old file before it finds out that it may not set its mode.
 std::error_code copyInto(const fs::path& from, const fs::path& place) {
-  const Opened source(::open(from.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  Opened target(::open(place.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
-  ssize_t count = source && target ? 1 : -1;
-  while (count > 0) count = copyPiece(source.get(), target.get());
-  if (count < 0 || ::ftruncate(target.get(), ::lseek(target.get(), 0, SEEK_CUR)) != 0) return lastOne();
-  return ::fsync(target.get()) != 0 || ::close(target.release()) != 0 ? lastOne() : std::error_code();
+  struct stat status = {};
+  const Opened source = openPlain(from, status);
+  if (!source) return lastOne();
+  return writeInto(place, static_cast<std::uintmax_t>(status.st_size),
+                   [&](int target) { return copyAll(source.get(), target); });
+}
+
+// Both lie on one disk.
+std::error_code replace(const fs::path& made, const fs::path& place) {
+  if (const auto rights = rightsOf(place)) {
+    takeRights(made, *rights);
+    if (!saveTogether({fromUtf8(made.string())}).empty())
+      return {static_cast<int>(lastError()), std::generic_category()};
+  }
+  return ::rename(made.c_str(), place.c_str()) == 0 ? std::error_code() : lastOne();
 }
 
 }  // namespace
@@ -120,8 +141,8 @@ std::error_code putCopy(const fs::path& from, const fs::path& path) {
   if (error) return error;
   if (takesNoFile(place)) return copyInto(from, place);
   const fs::path copy = nameBeside(place);
-  error = copyForOwner(from, copy);
-  if (!error) error = takePlace(copy, place);
+  error = copyPlainFile(from, copy);
+  if (!error) error = replace(copy, place);
   if (error) fs::remove(copy, ignored);
   return error;
 }
@@ -129,16 +150,9 @@ std::error_code putCopy(const fs::path& from, const fs::path& path) {
 std::error_code takePlace(const fs::path& made, const fs::path& path) {
   std::error_code error;
   const fs::path place = placeToWrite(path, error);
-  if (error) return error;
-  if (const auto rights = rightsOf(place)) {
-    if (::access(made.c_str(), R_OK) != 0)
-      ::chmod(made.c_str(), S_IRUSR | S_IWUSR);  // else it cannot take them
-    takeRights(made, *rights);
-    if (!saveTogether({fromUtf8(made.string())}).empty())
-      return {static_cast<int>(lastError()), std::generic_category()};
-  }
-  if (::rename(made.c_str(), place.c_str()) == 0) return {};
-  if (errno != EXDEV && !takesNoFile(place)) return lastOne();
+  if (!error) error = replace(made, place);
+  // A link may have led to another disk, or into a folder that takes no second file.
+  if (error != std::errc::cross_device_link && !(error && takesNoFile(place))) return error;
   error = putCopy(made, place);
   if (!error) fs::remove(made, error);
   return error;

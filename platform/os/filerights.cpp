@@ -1,175 +1,153 @@
 #include "platform/os/filerights.h"
 
+#include <acl/libacl.h>
 #include <fcntl.h>
+#include <sys/acl.h>
 #include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <cstring>
+#include <sstream>
 
 #include "platform/os/descriptor.h"
-#include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
 namespace {
 
-using Entry = FileRights::Entry;
-using People = std::vector<Entry>;
+namespace fs = std::filesystem;
 
-constexpr const char *kList = "system.posix_acl_access", *kListForNew = "system.posix_acl_default";
-constexpr std::uint32_t kVersion = 2;  // before the entries
-constexpr std::uint32_t kNobody = 0xffffffff;
-constexpr mode_t kLetters = 0777;
-enum Who : std::uint16_t {
-  owner = 1,
-  person = 2,
-  group = 4,
-  otherGroup = 8,
-  most = 16,
-  others = 32
-};  // in this order
+using People = FileRights::People;
 
-std::string attributeOf(const std::filesystem::path& file, const char* name) {
-  std::string bytes(1024, '\0');
-  ssize_t size = ::lgetxattr(file.c_str(), name, bytes.data(), bytes.size());
-  if (size < 0 && errno == ERANGE) {
-    bytes.resize(1 << 16);
-    size = ::lgetxattr(file.c_str(), name, bytes.data(), bytes.size());
-  }
-  bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(size, 0)));
-  return bytes;
-}
+constexpr mode_t kLetters = 0777, kOfFolders = S_ISGID | S_ISVTX;
+const std::string kOwner = "user:", kGroup = "group:", kMask = "mask:", kOthers = "other:";
 
-People peopleOf(const std::string& list, mode_t mode) {
-  std::uint32_t version = 0;
+// To all but its owner.
+bool isClosed(mode_t mode) { return (mode & (S_IRWXG | S_IRWXO)) == 0; }
+
+// Takes the list over.
+People peopleIn(acl_t list) {
   People people;
-  if (list.size() > sizeof version) std::memcpy(&version, list.data(), sizeof version);
-  if (version == kVersion) {
-    people.resize((list.size() - sizeof version) / sizeof(Entry));
-    std::memcpy(people.data(), list.data() + sizeof version, people.size() * sizeof(Entry));
+  char* const text = list ? ::acl_to_any_text(list, nullptr, '\n', TEXT_NUMERIC_IDS) : nullptr;
+  std::istringstream lines(text ? text : "");
+  for (std::string line; std::getline(lines, line);) {
+    const std::size_t end = line.rfind(':');
+    people[line.substr(0, end)] = line.substr(end + 1);
   }
-  if (people.size() < 3)
-    people = {{Who::owner, static_cast<std::uint16_t>(mode >> 6 & 7), kNobody},
-              {Who::group, static_cast<std::uint16_t>(mode >> 3 & 7), kNobody},
-              {Who::others, static_cast<std::uint16_t>(mode & 7), kNobody}};
+  if (text) ::acl_free(text);
+  if (list) ::acl_free(list);
   return people;
 }
 
-std::string textOf(const People& people) {
-  std::string list(sizeof kVersion + people.size() * sizeof(Entry), '\0');
-  std::memcpy(list.data(), &kVersion, sizeof kVersion);
-  std::memcpy(list.data() + sizeof kVersion, people.data(), people.size() * sizeof(Entry));
-  return list;
+People peopleOf(const fs::path& file) { return peopleIn(::acl_get_file(file.c_str(), ACL_TYPE_ACCESS)); }
+People peopleForNew(const fs::path& folder) {
+  return peopleIn(::acl_get_file(folder.c_str(), ACL_TYPE_DEFAULT));
 }
 
-std::uint16_t lettersOf(const People& people, Who who, std::uint32_t id = kNobody,
-                        std::uint16_t otherwise = 0) {
-  const auto entry =
-      std::ranges::find_if(people, [&](const Entry& one) { return one.who == who && one.id == id; });
-  return entry == people.end() ? otherwise : entry->letters;
+// A drive may know no lists: a refusal is no failure.
+template <class Put>
+void putPeople(const People& people, Put put) {
+  std::string text;
+  for (const auto& [who, letters] : people) text += who + ':' + letters + '\n';
+  acl_t list = ::acl_from_text(text.c_str());
+  if (!list) return;
+  if (!people.contains(kMask)) ::acl_calc_mask(&list);
+  put(list);
+  ::acl_free(list);
 }
 
-// Nothing for who has no letters.
-void put(People& people, Entry entry) {
-  std::erase_if(people, [&](const Entry& one) { return one.who == entry.who && one.id == entry.id; });
-  const bool isByName = entry.who == Who::person || entry.who == Who::otherGroup;
-  if (isByName && entry.letters == 0) return;
-  people.insert(std::ranges::upper_bound(people, entry.who, {}, &Entry::who), entry);
+// Without a mask the mode says all.
+bool areNamed(const People& people) { return people.contains(kMask); }
+
+std::string lettersOf(mode_t mode) {
+  return {mode & 4 ? 'r' : '-', mode & 2 ? 'w' : '-', mode & 1 ? 'x' : '-'};
 }
 
-// The same people, where the file belongs to somebody else than the old one.
-People peopleFor(const FileRights& rights, uid_t owner, gid_t group) {
-  People people = rights.people;
-  const std::uint16_t all = lettersOf(people, Who::others);
-  if (owner == rights.owner && group == rights.group) return people;
-  if (people.size() == 3) {
-    if (group != rights.group)
-      put(people, {Who::group, static_cast<std::uint16_t>(lettersOf(people, Who::group) & all), kNobody});
-    return people;
-  }
-  const std::uint16_t limit = lettersOf(people, Who::most, kNobody, 7);
-  for (Entry& entry : people)
-    if (entry.who != Who::owner && entry.who != Who::others) entry.letters &= limit;
-  if (owner != rights.owner) {
-    put(people, {Who::person, lettersOf(people, Who::owner), rights.owner});
-    put(people, {Who::person, 0, owner});
-  }
-  if (group != rights.group) {
-    const std::uint16_t own = lettersOf(people, Who::otherGroup, group, all);
-    put(people, {Who::otherGroup, lettersOf(people, Who::group), rights.group});
-    put(people, {Who::otherGroup, 0, group});
-    put(people, {Who::group, own, kNobody});
-  }
-  std::uint16_t any = 0;
-  for (const Entry& entry : people)
-    if (entry.who != Who::owner && entry.who != Who::others && entry.who != Who::most) any |= entry.letters;
-  put(people, {Who::most, any, kNobody});
-  return people;
+// What the mask keeps people from would be theirs with another one.
+void applyMask(People& people) {
+  const std::string most = people.extract(kMask).mapped();
+  for (auto& [who, letters] : people)
+    for (std::size_t i = 0; i < most.size() && who != kOwner && who != kOthers; ++i)
+      if (most[i] == '-') letters[i] = '-';
 }
 
-mode_t modeOf(const People& people) {
-  const std::uint16_t limit = lettersOf(people, Who::most, kNobody, 7);
-  return static_cast<mode_t>(lettersOf(people, Who::owner) << 6 |
-                             (lettersOf(people, Who::group) & limit) << 3 | lettersOf(people, Who::others));
+// The file has another owner or group than before, who go on by their names.
+void nameFormer(People& people, const FileRights& old, const struct stat& now) {
+  applyMask(people);
+  if (now.st_uid != old.owner) people[kOwner + std::to_string(old.owner)] = lettersOf(old.mode >> 6);
+  if (now.st_gid == old.group || !areNamed(old.people)) return;
+  people[kGroup + std::to_string(old.group)] = people[kGroup];
+  people[kGroup] = people[kOthers];
+}
+
+bool hasRights(const struct stat& file) { return S_ISREG(file.st_mode) || S_ISDIR(file.st_mode); }
+
+// Root gives all back, others what they may.
+void takeOwner(int opened, const FileRights& rights, struct stat& now) {
+  if (now.st_uid == rights.owner && now.st_gid == rights.group) return;
+  if (::fchown(opened, rights.owner, rights.group) != 0)
+    static_cast<void>(::fchown(opened, static_cast<uid_t>(-1), rights.group));
+  ::fstat(opened, &now);
+}
+
+void takeMode(int opened, const FileRights& rights, const struct stat& now) {
+  mode_t mode = rights.mode;
+  if (rights.group != now.st_gid) mode &= ~static_cast<mode_t>(S_IRWXG) | (mode & S_IRWXO) << 3;
+  if (mode != (now.st_mode & (kLetters | kOfFolders))) static_cast<void>(::fchmod(opened, mode));
 }
 
 }  // namespace
 
-void FileRights::letOwnerWrite() {
-  for (Entry& entry : people) entry.letters &= 6;
-  people.front().letters = 6;
-}
-
-std::optional<FileRights> rightsOf(const std::filesystem::path& file) {
+std::optional<FileRights> rightsOf(const fs::path& file) {
   struct stat status {};
-  if (::lstat(file.c_str(), &status) != 0 || !(S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))) return {};
-  FileRights rights{status.st_uid, status.st_gid, 0, peopleOf(attributeOf(file, kList), status.st_mode), {}};
-  if (S_ISDIR(status.st_mode))
-    rights.special = status.st_mode & (S_ISGID | S_ISVTX), rights.forNew = attributeOf(file, kListForNew);
-  return rights;
+  if (::lstat(file.c_str(), &status) != 0 || !hasRights(status)) return {};
+  const bool isFolder = S_ISDIR(status.st_mode);
+  return FileRights{status.st_uid, status.st_gid,
+                    status.st_mode & (isFolder ? kLetters | kOfFolders : kLetters), peopleOf(file),
+                    isFolder ? peopleForNew(file) : People()};
 }
 
 void takeRights(int opened, const FileRights& rights) {
   struct stat now {};
-  if (::fstat(opened, &now) != 0 || !(S_ISREG(now.st_mode) || S_ISDIR(now.st_mode))) return;
-  if (now.st_uid != rights.owner || now.st_gid != rights.group) {
-    if (::fchown(opened, rights.owner, rights.group) != 0 && now.st_gid != rights.group)
-      static_cast<void>(::fchown(opened, static_cast<uid_t>(-1), rights.group));
-    if (::fstat(opened, &now) != 0) return;
-  }
-  const People people = peopleFor(rights, now.st_uid, now.st_gid);
-  const mode_t mode = modeOf(people) | rights.special;
-  const bool hasList = ::fgetxattr(opened, kList, nullptr, 0) > 0;
-  const mode_t before = now.st_mode & (kLetters | S_ISGID | S_ISVTX);
-  if (!hasList && people.size() == 3 && mode == before) return;
-  if (!(hasList || people.size() > 3) || mode != before) static_cast<void>(::fchmod(opened, mode));
-  if (hasList || people.size() > 3) {
-    const std::string list = textOf(people);
-    static_cast<void>(::fsetxattr(opened, kList, list.data(), list.size(), 0));
-  }
-  if (S_ISDIR(now.st_mode) && !rights.forNew.empty())
-    static_cast<void>(::fsetxattr(opened, kListForNew, rights.forNew.data(), rights.forNew.size(), 0));
+  if (::fstat(opened, &now) != 0 || !hasRights(now)) return;
+  takeOwner(opened, rights, now);
+  const bool hadList = areNamed(rights.people);
+  People people = hadList ? rights.people : peopleIn(::acl_get_fd(opened));
+  const bool isByFolder = !hadList && areNamed(people) && !isClosed(rights.mode);
+  if (!isByFolder) takeMode(opened, rights, now);  // before the list, whose mask it would set
+  if (!isByFolder && !hadList) return;
+  if (now.st_uid != rights.owner || now.st_gid != rights.group) nameFormer(people, rights, now);
+  putPeople(people, [&](acl_t list) { return ::acl_set_fd(opened, list); });
 }
 
-void takeRights(const std::filesystem::path& file, const FileRights& rights) {
+void takeRights(const fs::path& file, const FileRights& rights) {
   const Opened opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  if (opened) takeRights(opened.get(), rights);
+  if (!opened) return;
+  takeRights(opened.get(), rights);
+  if (!rights.forNew.empty())
+    putPeople(rights.forNew,
+              [&](acl_t list) { return ::acl_set_file(file.c_str(), ACL_TYPE_DEFAULT, list); });
 }
 
-std::optional<FileRights> rightsBeside(const std::filesystem::path& main, const std::filesystem::path& file) {
+int makeFileForCopy(const fs::path& copy, mode_t original) {
+  constexpr mode_t kOfNewFiles = 0666;
+  const mode_t mode = original | S_IRUSR | S_IWUSR;
+  const fs::path folder = copy.has_parent_path() ? copy.parent_path() : ".";
+  const bool isByFolder = !isClosed(original) && !peopleForNew(folder).empty();
+  const int file =
+      ::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isByFolder ? mode | kOfNewFiles : mode);
+  if (file >= 0 && !isByFolder) static_cast<void>(::fchmod(file, mode));
+  return file;
+}
+
+std::optional<FileRights> rightsBeside(const fs::path& main, const fs::path& file) {
   const auto own = rightsOf(file);
   return own ? own : rightsOf(main);
 }
 
-bool writeFileBeside(const std::filesystem::path& main, const std::filesystem::path& file,
-                     std::string_view bytes) {
-  const std::wstring name = fromUtf8(file.string());
-  if (isLink(name) && !isOwnFile(fromUtf8(main.string()), name)) ::unlink(file.c_str());
+bool writeFileBeside(const fs::path& main, const fs::path& file, std::string_view bytes) {
   const auto rights = rightsBeside(main, file);
-  if (!writeFileWhole(name, bytes)) return false;
+  if (!writeFileHere(fromUtf8(file.string()), bytes)) return false;
   if (rights) takeRights(file, *rights);
   return true;
 }

@@ -95,7 +95,7 @@ bool DeleteFileW(std::wstring_view path) { return done(::unlink(toSystemPath(pat
 bool CopyFileW(std::wstring_view from, std::wstring_view to, bool failIfExists) {
   const fs::path source = toSystemPath(from), target = toSystemPath(to);
   std::error_code ignored;
-  const std::error_code error = copyForOwner(source, target);
+  const std::error_code error = copyPlainFile(source, target);
   if (failIfExists || error != std::errc::file_exists || fs::equivalent(source, target, ignored))
     return done(error);
   return done(putCopy(source, target));
@@ -193,11 +193,6 @@ bool writeAll(int file, std::string_view bytes) {
   return ::fsync(file) == 0;
 }
 
-bool writeInto(const fs::path& target, std::string_view bytes) {
-  Opened file(::open(target.c_str(), O_WRONLY | O_TRUNC | O_NONBLOCK | O_CLOEXEC));
-  return done(file && writeAll(file.get(), bytes) ? ::close(file.release()) : -1);
-}
-
 bool writeNew(const fs::path& target, std::string_view bytes, bool named) {
   std::string name;  // empty once it is the target's
   const int file = named ? createBeside(target, name) : createUnnamed(target);
@@ -215,15 +210,25 @@ bool writeNew(const fs::path& target, std::string_view bytes, bool named) {
   return !error;
 }
 
+// Not all systems know files without names, and not all folders take a second file.
+bool writeAt(const fs::path& place, std::string_view bytes) {
+  if (writeNew(place, bytes, false) || writeNew(place, bytes, true)) return true;
+  return takesNoFile(place) &&
+         done(writeInto(place, bytes.size(), [&](int file) { return writeAll(file, bytes); }));
+}
+
 }  // namespace
 
 bool writeFileWhole(std::wstring_view path, std::string_view bytes) {
   std::error_code error;
-  const fs::path target = placeToWrite(toSystemPath(path), error);
-  if (error) return done(error);
-  // Not all systems know files without names, and not all folders take a second file.
-  return writeNew(target, bytes, false) || writeNew(target, bytes, true) ||
-         (takesNoFile(target) && writeInto(target, bytes));
+  const fs::path place = placeToWrite(toSystemPath(path), error);
+  return error ? done(error) : writeAt(place, bytes);
+}
+
+bool writeFileHere(std::wstring_view path, std::string_view bytes) {
+  const fs::path place = toSystemPath(path);
+  std::error_code missing;
+  return fs::is_symlink(place, missing) ? writeAt(place, bytes) : writeFileWhole(path, bytes);
 }
 
 namespace {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/os/filerights.h"
+#include "platform/os/unfinished.h"
 
 namespace qiro {
 namespace {
@@ -14,21 +15,20 @@ namespace fs = std::filesystem;
 
 thread_local Successor* waiting = nullptr;
 
-// Whoever could work in the old folder can work in the new one. A link to a folder is none.
-void takeRightsWithin(const fs::path& made, const fs::path& old) {
+// Whoever could work in the old folder can work in the new one, and with the files that it had already.
+void takeRightsOfFolder(const fs::path& made, const fs::path& old) {
   const auto rights = rightsOf(old);
-  std::error_code ignored;
-  for (fs::directory_iterator entry(made, ignored), end; rights && !ignored && entry != end;
-       entry.increment(ignored))
-    if (const auto own = rightsOf(old / entry->path().filename())) takeRights(entry->path(), *own);
-  if (rights) takeRights(made, *rights);
+  if (!rights) return;  // a link to a folder is none
+  for (const fs::path& file : unfinished::entriesOf(made))
+    if (const auto before = rightsOf(old / file.filename())) takeRights(file, *before);
+  takeRights(made, *rights);
 }
 
 }  // namespace
 
 Successor::Successor(fs::path made, fs::path place)
     : made_(std::move(made)), place_(std::move(place)), outer_(std::exchange(waiting, this)) {
-  takeRightsWithin(made_, place_);
+  takeRightsOfFolder(made_, place_);
 }
 Successor::~Successor() { waiting = outer_; }
 

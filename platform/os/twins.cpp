@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/os/filecopying.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/hiddenfolder.h"
 #include "platform/os/unfinished.h"
@@ -47,14 +48,22 @@ bool renameToFree(const fs::path& from, const fs::path& to) {
          (errno == EINVAL && ::rename(from.c_str(), to.c_str()) == 0);
 }
 
+std::error_code copyExactly(const fs::path& from, const fs::path& to) {
+  const std::error_code error = copyPlainFile(from, to);
+  const auto rights = error ? std::nullopt : rightsOf(from);
+  if (rights) takeRights(to, *rights);
+  if (!error) keepTime(from, to);
+  return error;
+}
+
 std::error_code copyAs(const fs::path& from, const fs::path& to, const CopyMade& made) {
   const fs::path part = placeOfCopy(from, to);
   std::error_code error, ignored;
   fs::remove(part, ignored);
   if (isLink(from))
     fs::copy_symlink(from, part, error);
-  else if (!(error = copyPlainFile(from, part)))
-    keepTime(from, part);
+  else
+    error = copyExactly(from, part);
   if (!error && made) made(part);
   if (!error && !renameToFree(part, to)) error = {errno, std::generic_category()};
   if (error) fs::remove(part, ignored);

@@ -142,6 +142,9 @@ class Engine {
   virtual bool namesParts(const std::wstring& path) = 0;
   // Renames such a file with those that it names; does nothing and answers false for all others.
   virtual bool renameWithParts(const std::wstring& from, const std::wstring& to) = 0;
+  // Which formats ask a world file ("sheet.wld"), and when, is theirs to know. A raster that would lie elsewhere beside this
+  // one gets a world file for itself ("sheet.pgw"), which comes first.
+  virtual void keepPlaceBeside(const std::wstring& worldFile, const std::wstring& path) = 0;
   // Gives a copy what its original says and the copied files do not. Answers like `save`.
   virtual std::vector<std::wstring> complete(const std::wstring& copy, const std::wstring& original) = 0;
 

@@ -137,21 +137,32 @@ AsideFiles::Names namesOfRaster(const std::wstring& path) {
   return names;
 }
 
+std::vector<std::string> leftBesideRaster(const std::wstring& path) {
+  return FileExists(path) ? std::vector<std::string>() : namesOfRaster(path).old;
+}
+
+void keepPlaceBesideOthers(const fs::path& target, const fs::path& draft) {
+  const fs::path shared = fs::path(target).replace_extension(".wld");
+  const bool bringsOne = isThere(fs::path(draft).replace_extension(".wld"));
+  if (target.has_extension() && isThere(shared) && !bringsOne && isReadByOthers(target, shared))
+    raster::engine().keepPlaceBeside(textOf(shared), textOf(draft));
+}
+
 void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   const std::vector<std::wstring> files = filesOfRaster(from);
   const fs::path raster = toSystemPath(files.front()), target = pathOfNew(to);
   refuseOtherSystem(target, raster);
   refuseOtherHeader(target, raster);
   DraftFiles renamed(raster.parent_path());
-  std::vector<std::string> old;
+  // The same file in other letters is no other one.
+  if (isThere(target) && !equalNoCase(textOf(target), textOf(raster)))
+    throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(target) + L"' exists already."};
+  std::vector<std::string> old = leftBesideRaster(textOf(target));
   // Files that name each other are written anew, all others only get another name.
   const bool areNamed = nameEachOther(files);
   for (const std::wstring& file : files) {
     const fs::path part = systemPath(file), copy = pathOfNew(nameInCopy(file, files.front(), to));
     const bool isShared = isReadByOthers(raster, part);
-    // The same file in other letters is no other one.
-    if (isThere(copy) && copy != part && !isReadByOthers(target, copy))
-      throw Failure{HRESULT_FROM_WIN32(80), L"'" + textOf(copy) + L"' exists already."};
     if (!isShared) old.push_back(part.filename());
     if (areNamed && part.extension() != kSpilled)
       fs::copy_file(part, renamed.place() / part.filename());
@@ -159,6 +170,7 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
       putTwice(part, renamed.place() / (areNamed ? part : copy).filename());
   }
   if (areNamed) renameBegunFiles(renamed.place() / raster.filename(), renamed.place() / target.filename());
+  keepPlaceBesideOthers(target, renamed.place() / target.filename());
   renamed.keepInsteadOf(old, target.filename());
 }
 

@@ -4,6 +4,7 @@
 // and copied with each of them, and go with none.
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,13 @@ void saveRasterFiles(const std::vector<std::wstring>& files);
 
 // The files of a raster by name, for when it goes: those that another dataset needs too stay.
 AsideFiles::Names namesOfRaster(const std::wstring& path);
+// What a raster that is gone has left under its name: statistics, masks, pyramids, a place. They would count for the next
+// one, and go as if the old one lay there. Empty where one does.
+std::vector<std::string> leftBesideRaster(const std::wstring& path);
+
+// For a raster that comes to the place of `target`. World files there that other rasters read too stay for those, and the
+// new one says by itself where it lies.
+void keepPlaceBesideOthers(const std::filesystem::path& target, const std::filesystem::path& draft);
 
 // All or none. Throws when a name is taken.
 void renameRasterFiles(const std::wstring& from, const std::wstring& to);

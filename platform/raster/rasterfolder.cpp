@@ -106,10 +106,12 @@ class RasterFolder final : public RasterStore {
     const auto draft = takeDraft(path);
     const fs::path target = toSystemPath(folder_) / toUtf8(name);
     const bool isTaken = AsideFiles::isAwaited(target) ? fs::exists(target) : FileExists(place(name));
-    const auto old = isTaken ? setAside(name) : nullptr;
+    const bool hasLeft = !isTaken && !leftBesideRaster(place(name)).empty();
+    const auto old = isTaken ? setAside(name) : hasLeft ? awaitNew(name) : nullptr;
     try {
       refuseOtherSystem(target, fs::path(toUtf8(path)));
       refuseOtherHeader(target, fs::path(toUtf8(path)));
+      keepPlaceBesideOthers(target, fs::path(toUtf8(path)));
       draft->keep(toUtf8(name));
     } catch (...) {
       if (old) old->bringBack();
@@ -136,7 +138,8 @@ class RasterFolder final : public RasterStore {
     return std::make_unique<AsideRaster>(toSystemPath(folder_), std::move(names));
   }
   std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
-    return std::make_unique<AsideRaster>(toSystemPath(folder_), AsideFiles::Names{{}, filesOf(toUtf8(name))});
+    return std::make_unique<AsideRaster>(
+        toSystemPath(folder_), AsideFiles::Names{leftBesideRaster(place(name)), filesOf(toUtf8(name))});
   }
 
   std::wstring rename(std::wstring_view name, std::wstring_view newName) override {

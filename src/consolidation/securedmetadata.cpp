@@ -5,8 +5,10 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
+#include "platform/os/ownfiles.h"
 #include "platform/text/bstring.h"
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/warnings.h"
@@ -63,7 +65,11 @@ void secureRasterMetadata(const std::wstring& geodatabase) {
       files.push_back(name);
   for (const std::wstring& file : files) {
     std::string bytes;
-    if (!readFile(file, bytes) || !writeFileWhole(file, toUtf8(withoutPlaces(fromUtf8(bytes)))))
+    if (!isOwnFile(geodatabase + L"/geodatabase.gpkg", file)) {  // a link, which was copied as one
+      DeleteFileW(file);
+      continue;
+    }
+    if (!readFile(file, bytes) || !writeFileHere(file, toUtf8(withoutPlaces(fromUtf8(bytes)))))
       throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
   }
 }

@@ -179,6 +179,13 @@ class GPRasterFuncBase::ExistenceTest {
                : S_OK;
   }
 
+  // What cannot be opened is damaged, and gives way like a whole raster: it is empty, cut off or without its cells. In a
+  // folder it may be something else that is only called like one.
+  static bool isOtherFile(const Place& place) {
+    const String path = place.path();
+    return place.isInFolder() && fileSize(path.view()) > 0 && !startsLikeTiff(path.view());
+  }
+
   // An item of a raster catalog is a row, which gets another raster.
   HRESULT testReplacement(bool isItem) {
     ComPtr<IUnknown> old;
@@ -191,9 +198,7 @@ class GPRasterFuncBase::ExistenceTest {
                     : fault->words.IsEmpty()          ? L"'" + fault->subject + L"' is in the way."
                                                       : fault->words);
     if (!isRunning_) return tool_.ReportOutputExistWarning(&record_, element_.get(), messages_);
-    // A raster that is empty, cut off or has lost its cells is replaced like others; something else of its name stays.
-    if (!isItem && !old && place.isInFolder() && fileSize(place.path().view()) > 0 &&
-        !startsLikeTiff(place.path().view()))
+    if (!isItem && !old && isOtherFile(place))
       return tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_);
     return old && FAILED(OutputRules(*tool_.m_utilities, nullptr, place.path()).testOld(old.get()))
                ? tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_)

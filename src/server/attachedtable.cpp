@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "platform/com/answer.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterstore.h"
 
@@ -61,7 +62,7 @@ void detachTable(const String& raster) {
   for (std::size_t i = 0; i < kFiles.size(); ++i) {
     std::string bytes(trailer.sizes[i], '\0');
     file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-    if (!bytes.empty() && !writeFileWhole(beside(raster, i), bytes))
+    if (!bytes.empty() && !writeFileHere(beside(raster, i), bytes))
       throw Failure{lastErrorCode(), L"The attribute table of '" + raster.str() + L"' cannot be written: " +
                                          errorText(lastError())};
   }

@@ -14,6 +14,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/directorycursor.h"
 #include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/sharedfiles.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/text/bstring.h"
@@ -74,8 +75,11 @@ bool copyFilesBeside(const FileSystemPath& from, const FileSystemPath& to) {
   return std::ranges::all_of(format.beside, [&](const wchar_t* ending) {
     const FileSystemPath part = withEnding(from, ending), copy = withEnding(to, ending);
     if (!canComeBeside(toSystemPath(to.view()), toSystemPath(copy.view()))) return true;
-    if (FileExists(part.view())) return copyAnything(part, copy);
-    return !FileExists(copy.view()) || DeleteFileW(copy.view());  // it told of what was replaced
+    const bool isThere = FileExists(part.view());
+    // It told of what was replaced, and a link there does not say where a copy goes.
+    const bool isInTheWay = isLink(copy.view()) || (!isThere && FileExists(copy.view()));
+    if (isInTheWay && !DeleteFileW(copy.view())) return false;
+    return !isThere || copyAnything(part, copy);
   });
 }
 

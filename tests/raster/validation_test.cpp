@@ -177,5 +177,22 @@ TEST_F(RasterValidation, OutputsReplaceTheirLikeAlone) {
   EXPECT_EQ(std::filesystem::file_size(file("text.tif")), 9u);
 }
 
+// Else they would be in the way for ever.
+TEST_F(RasterValidation, DamagedOutputsAreReplacedLikeOthers) {
+  const struct {
+    const wchar_t* output;
+    const char* damage;
+  } cases[] = {{L"old.tif", "truncate -s 0 old.tif"},
+               {L"old.tif", "truncate -s 100 old.tif"},
+               {L"city.gdb/old", "rm city.gdb/*.tif"}};
+  for (const auto& [output, damage] : cases) {
+    SCOPED_TRACE(damage);
+    ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", output}), S_OK) << messages;
+    run("cd '" + folder.path().string() + "' && " + damage);
+    EXPECT_EQ(tool(L"Slope_raster", {L"dem.tif", output}), S_OK) << messages;
+    EXPECT_EQ(cellsOf(toUtf8(output).c_str()).size(), cellsOf("dem.tif").size());
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -271,6 +271,7 @@ class ShapefileFolder final : public FolderStore {
                     L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
     waitForOthers(place);
     refuseTaken(place);
+    if (auto left = leftBeside(place); !left.empty()) AsideFiles::remove(folder(), std::move(left));
     ShapefileTable::create(place, info);
   }
 
@@ -301,7 +302,7 @@ class ShapefileFolder final : public FolderStore {
   }
   std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
     AsideFiles::Names names = namesOf(base(name));
-    names.old.clear();
+    names.old = leftBeside(base(name));
     return std::make_unique<AsideFile>(folder(), std::move(names));
   }
 
@@ -325,7 +326,6 @@ class ShapefileFolder final : public FolderStore {
     const Alone alone(*this, from);
     if (!store::isThere(store::partOf(from, L".dbf")))
       throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be renamed: its '.dbf' is missing."};
-    if (!equalNoCase(from, to)) store::dropLeftovers(to);
     renameFiles(from, to);
     const std::wstring_view extension = dataset.type == qiroDTFeatureClass ? L".shp" : L".dbf";
     if (alone.table())
@@ -452,7 +452,9 @@ class ShapefileFolder final : public FolderStore {
       const std::wstring part = store::partOf(from, ending);
       if (store::isThere(part)) putTwice(toSystemPath(part), renamed.place() / fileNameOf(to + ending));
     }
-    renamed.keepInsteadOf(namesOf(from).old, fileNameOf(to + L".dbf"));
+    std::vector<std::string> old = namesOf(from).old;
+    if (!equalNoCase(from, to)) std::ranges::move(leftBeside(to), std::back_inserter(old));
+    renamed.keepInsteadOf(old, fileNameOf(to + L".dbf"));
   }
   // What a dataset is made of, and what may come in its place. A system that a raster needs too stays.
   AsideFiles::Names namesOf(const std::wstring& base) const {
@@ -466,6 +468,11 @@ class ShapefileFolder final : public FolderStore {
         (isReadByOthers(dataset, folder() / name) ? names.shared : names.old).push_back(name);
     }
     return names;
+  }
+  // What a dataset that is gone has left: it would count as that of the next one, and goes as if the old one lay there.
+  std::vector<std::string> leftBeside(const std::wstring& base) const {
+    const bool isData = FileExists(base + L".shp") || FileExists(base + L".dbf");
+    return isData ? std::vector<std::string>() : namesOf(base).old;
   }
   bool isListed(std::wstring_view name) const override {
     return endsWith(name, L".shp") ||

@@ -34,10 +34,5 @@ std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
 
 void dropShapeIndexes(const std::wstring& base) { drop(base, {L".sbn", L".sbx", L".qix"}); }
 void dropAttributeIndexes(const std::wstring& base) { drop(base, {L".idm", L".ind"}); }
-void dropLeftovers(const std::wstring& base) {
-  dropShapeIndexes(base);
-  dropAttributeIndexes(base);
-  drop(base, {L".cpg"});
-}
 
 }  // namespace qiro::store

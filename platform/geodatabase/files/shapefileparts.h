@@ -13,7 +13,5 @@ std::wstring partOf(const std::wstring& base, const wchar_t* ending);
 // Indexes that other programs have made and that no longer fit the rows. They would miss rows by them.
 void dropShapeIndexes(const std::wstring& base);
 void dropAttributeIndexes(const std::wstring& base);
-// What another program has left of a dataset that is gone: it would count as that of the next one.
-void dropLeftovers(const std::wstring& base);
 
 }  // namespace qiro::store

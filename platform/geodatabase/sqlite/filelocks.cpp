@@ -194,10 +194,11 @@ bool mayMakeBeside(const std::string& name) {
 void takeRightsOfDatabase(int file, const std::string& name) {
   struct stat own {};
   if (::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;  // made just now
-  if (auto rights = rightsOf(databaseOf(name))) {
-    rights->letOwnerWrite();
-    takeRights(file, *rights);
-  }
+  const auto rights = rightsOf(databaseOf(name));
+  if (!rights) return;
+  takeRights(file, *rights);
+  // It is written to even where the database is protected.
+  if (::fstat(file, &own) == 0 && !(own.st_mode & S_IWUSR)) ::fchmod(file, (own.st_mode & 0666) | 0600);
 }
 
 namespace {

@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 std::wstring textOf(const fs::path& path) { return fromUtf8(path.string()); }
 
 std::error_code copyWithTime(const fs::path& from, const fs::path& to) {
-  const std::error_code error = copyForOwner(from, to);
+  const std::error_code error = copyPlainFile(from, to);
   if (!error) keepTime(from, to);
   return error;
 }

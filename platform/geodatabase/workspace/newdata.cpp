@@ -5,10 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/com/object.h"
 #include "platform/com/shownnames.h"
-#include "platform/geodatabase/dataset.h"
-#include "platform/geodatabase/name.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -20,36 +17,6 @@
 
 namespace qiro {
 
-namespace {
-
-// Data of a folder that cannot be opened: some of it is damaged, or missing. It gives way as whole data does.
-class DamagedData final : public Object<IDataset> {
- public:
-  DamagedData(ComPtr<IDatasetName> name, ComPtr<IWorkspace> workspace)
-      : name_(std::move(name)), workspace_(std::move(workspace)) {}
-
-  HRESULT get_Name(BSTR* name) override { return name_->get_Name(name); }
-  HRESULT get_BrowseName(BSTR* name) override { return name_->get_Name(name); }
-  HRESULT put_BrowseName(const wchar_t*) override { return E_NOTIMPL; }
-  HRESULT get_FullName(IName** name) override { return query<IName>(name_).copyTo(name); }
-  HRESULT get_Type(qiroDatasetType* type) override { return name_->get_Type(type); }
-  HRESULT get_Category(BSTR*) override { return E_NOTIMPL; }
-  HRESULT get_Workspace(IWorkspace** workspace) override { return workspace_.copyTo(workspace); }
-  HRESULT get_Subsets(IEnumDataset**) override { return E_NOTIMPL; }
-  HRESULT CanCopy(VARIANT_BOOL*) override { return E_NOTIMPL; }
-  HRESULT CanDelete(VARIANT_BOOL*) override { return E_NOTIMPL; }
-  HRESULT CanRename(VARIANT_BOOL*) override { return E_NOTIMPL; }
-  HRESULT Copy(const wchar_t*, IWorkspace*, IDataset**) override { return E_NOTIMPL; }
-  HRESULT Delete() override { return E_NOTIMPL; }
-  HRESULT Rename(const wchar_t*) override { return E_NOTIMPL; }
-
- private:
-  ComPtr<IDatasetName> name_;
-  ComPtr<IWorkspace> workspace_;
-};
-
-}  // namespace
-
 // What the caller wants to make.
 struct NewData::Wish {
   const Place& place;
@@ -57,9 +24,12 @@ struct NewData::Wish {
   bool overwrite;
   std::function<void(IDataset& old)> mayGo;
 
-  // The data that has to give way; null for none.
-  ComPtr<IDataset> askForRoom() const {
+  void askForPlace() const {
     if (auto fault = place.refusal(kind, overwrite)) throw Refused(std::move(*fault));
+  }
+  // The data that has to give way; null for none, and for damaged files.
+  ComPtr<IDataset> askForRoom() const {
+    askForPlace();
     const auto old = dataAt(place);
     if (old && mayGo) mayGo(*old);
     return old;
@@ -73,8 +43,7 @@ struct NewData::Wish {
       if (!name) return nullptr;
       const HRESULT hr = name->Open(opened.out());
       if (SUCCEEDED(hr)) return query<IDataset>(opened);
-      const auto file = attempt == kAttempts && place.isInFolder() ? query<IDatasetName>(name) : nullptr;
-      if (file) return ComPtr<IDataset>(make<DamagedData>(file, place.workspace()));
+      if (attempt == kAttempts && place.isInFolder()) return nullptr;
       if (attempt == kAttempts) throw hr;
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
@@ -184,7 +153,8 @@ class NewData::InFolder final : public Way {
     {
       // Half of what another process is putting there would count as data of another kind.
       const HiddenFolder::Turn turn(toSystemPath(place_.workspacePath().view()));
-      askForRoom(wish);
+      endAbandoned();
+      wish.askForRoom();
     }
     FileSystemPath path(fromUtf8(files_.place().string()).c_str());
     path.AppendFile(place_.name());
@@ -195,16 +165,14 @@ class NewData::InFolder final : public Way {
   void keep() override {
     const HiddenFolder::Turn turn =
         AsideFiles::turnFor(toSystemPath(place_.workspacePath().view()), mainFile());
-    const auto old = askForRoom({place_, kind_, overwrite_, {}});
+    endAbandoned();
+    Wish{place_, kind_, overwrite_, {}}.askForPlace();
     Replacement replaced;
-    if (old)
-      check(replaced.begin(old.get()));
-    else
-      replaced.beginEmpty(place_);
+    replaced.beginAt(place_);
     try {
       const auto shapes = std::filesystem::path(mainFile()).replace_extension(".shp");
       refuseOtherSystem(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
-      if (old) replaced.awaitFiles(newFiles());
+      replaced.awaitFiles(newFiles());
       files_.keep(mainFile());
     } catch (...) {
       const KeptError why;
@@ -217,10 +185,7 @@ class NewData::InFolder final : public Way {
 
  private:
   // What a dead run has left there comes back first: later it would stand beside the new data.
-  static ComPtr<IDataset> askForRoom(const Wish& wish) {
-    Replacement::endAbandoned(wish.place.workspace().get(), Tidying::ofAll);
-    return wish.askForRoom();
-  }
+  void endAbandoned() const { Replacement::endAbandoned(place_.workspace().get(), Tidying::ofAll); }
   std::vector<std::string> newFiles() const {
     std::vector<std::string> files = {mainFile()};
     for (const auto& entry : std::filesystem::directory_iterator(files_.place()))

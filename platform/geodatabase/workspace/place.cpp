@@ -401,15 +401,20 @@ ComPtr<IName> Place::look(Hindrance& hindrance) const {
   if (!way_) return nullptr;
   const Way& way = *way_;
   const String full = path();
+  // Outputs in folders may be named without the ending that their file has. Nothing is opened for that: damaged data is
+  // data.
+  const auto lookWithEnding = [&]() -> ComPtr<IName> {
+    for (const wchar_t* ending : {L".shp", L".dbf"})
+      if (hindrance.isThere(full + ending)) return at(full + ending, L"").look(hindrance);
+    return nullptr;
+  };
   if (way.factory == CLSID_NULL) {
     if (const auto isOne = rasterFiles().isOne; isOne && isOne(full.view())) {  // it may have any name
       const FileSystemPath file(full);
       return at(full, L"", DataKind::raster).look(hindrance);
     }
     if (hindrance.isThere(full)) return fileName(full);
-    // Outputs in folders may be named without the extension that their file has.
-    for (const wchar_t* extension : {L".shp", L".dbf"})
-      if (hindrance.isThere(full + extension)) return at(full + extension, L"").look(hindrance);
+    if (auto named = lookWithEnding()) return named;
     // A band lies in its raster as in a folder.
     const FileSystemPath file(full), raster = file.GetPath();
     if (!rasterFiles().isOne || !rasterFiles().isOne(raster.view())) return nullptr;
@@ -428,10 +433,8 @@ ComPtr<IName> Place::look(Hindrance& hindrance) const {
     const String plain = nameInFile(workspace.get(), way.name);
     return plain == way.name ? nullptr : nameOf(workspace.get(), way.container, plain, hindrance);
   }
-  // Its ending may be left out. It is not opened for that: damaged data is data.
   if (way.factory == CLSID_ShapefileWorkspaceFactory)
-    for (const wchar_t* extension : {L".shp", L".dbf"})
-      if (FileExists((full + extension).view())) return at(full + extension, L"").look(hindrance);
+    if (auto named = lookWithEnding()) return named;
   // The .dbf of a shapefile is no dataset beside it, and a table for those who ask for it.
   ComPtr<ITable> table;
   ComPtr<IName> name;

@@ -1,10 +1,12 @@
 // The old data gets a name that no list shows, or its files a hidden folder, and comes back from there.
 #include "platform/geodatabase/workspace/olddata.h"
 
+#include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 
@@ -60,10 +62,8 @@ class Replacement::InDatabase final : public Old {
 
 class Replacement::InFolder final : public Old {
  public:
-  InFolder(ComPtr<WorkspaceObject> workspace, IDataset& old, const std::wstring& name)
+  InFolder(ComPtr<WorkspaceObject> workspace, const std::wstring& name, qiroDatasetType type)
       : workspace_(std::move(workspace)), name_(name) {
-    qiroDatasetType type = qiroDTTable;
-    check(old.get_Type(&type));
     ClaimedPlaces::all().take(workspace_->store(), name_);
     try {
       old_ = workspace_->setAside({name_, type, L""});
@@ -104,11 +104,24 @@ HRESULT Replacement::begin(IDataset* old, const String& draft) {
     const ComPtr<WorkspaceObject> own(dynamic_cast<WorkspaceObject*>(workspace.get()));
     if (!own) throw Failure{E_FAIL, L"'" + std::wstring(name.view()) + L"' lies in no workspace."};
     name_ = name.c_str();
-    if (own->store().hasTransactions())
+    if (own->store().hasTransactions()) {
       old_ = std::make_unique<InDatabase>(own, *old, name_.str(), draft.str());
-    else
-      old_ = std::make_unique<InFolder>(own, *old, name_.str());
+      return;
+    }
+    qiroDatasetType type = qiroDTTable;
+    check(old->get_Type(&type));
+    old_ = std::make_unique<InFolder>(own, name_.str(), type);
   });
+}
+
+void Replacement::beginAt(const Place& place) {
+  const auto old = query<IDatasetName>(place.existing());
+  const ComPtr<WorkspaceObject> workspace(dynamic_cast<WorkspaceObject*>(place.workspace().get()));
+  if (!old || !workspace) return beginEmpty(place);
+  qiroDatasetType type = qiroDTTable;
+  check(old->get_Type(&type));
+  name_ = told(old, &IDatasetName::get_Name);
+  old_ = std::make_unique<InFolder>(workspace, name_.str(), type);
 }
 
 bool Replacement::isNamesake(const Place& place) {

@@ -5,6 +5,8 @@
 #include <gdal.h>
 #include <gdal_frmts.h>
 
+#include <array>
+
 #include "platform/com/answer.h"
 #include "platform/geometry/projfiles.h"
 #include "platform/geometry/systemfile.h"
@@ -40,6 +42,13 @@ class ViewCells final : public CellSource, public DatasetSource {
 // Some formats have such things from the raster that they are made of, and answer success to every change.
 [[noreturn]] void refuseChange(const std::wstring& path, const std::wstring& what) {
   throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot get " + what + L". Save the raster anew."};
+}
+
+// The corner of its cells, and their sides; where nothing is said, numbers of columns and rows.
+std::array<double, 6> placeOf(const std::wstring& path) {
+  std::array<double, 6> place = {};
+  GDALGetGeoTransform(openCheckedDataset(path, false).get(), place.data());
+  return place;
 }
 
 class GdalEngine final : public Engine {
@@ -90,6 +99,17 @@ class GdalEngine final : public Engine {
     return raster::saidInFilesAlone(path);
   }
 
+  void keepPlaceBeside(const std::wstring& worldFile, const std::wstring& path) override {
+    const std::filesystem::path file(toUtf8(path));
+    const std::filesystem::path there = file.parent_path() / toSystemPath(worldFile).filename();
+    std::array<double, 6> place = placeOf(path);
+    std::filesystem::copy_file(toSystemPath(worldFile), there);
+    const bool hasMoved = placeOf(path) != place;
+    std::filesystem::remove(there);
+    const std::string ending = file.extension().string();
+    if (hasMoved)
+      GDALWriteWorldFile(file.c_str(), (std::string{ending[1], ending.back(), 'w'}).c_str(), place.data());
+  }
   void putExtras(const std::wstring& path, const Extras& extras) override {
     changeFile(path, [&](GDALDatasetH dataset) { raster::putExtras(dataset, extras); });
     if (!extras.colors.empty() && openFile(path)->extras().colors.empty()) refuseChange(path, L"colours");
