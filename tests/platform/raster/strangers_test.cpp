@@ -112,13 +112,13 @@ TEST_F(RastersOfStrangers, AreRenamedWholeOrNotAtAll) {
   EXPECT_EQ(numbersOf(open(L"north.2020.png").get()), cells);
 
   EXPECT_NE(dataset(L"map.tif")->Rename(L"../out.tif"), S_OK);
-  write("taken.tif.aux.xml", "of somebody else");
+  write("taken.tif", "of somebody else");
   run("gdal_edit.py -mo OWNER=Maria " + file("map.tif"));
   write("map.tif.aux.xml", "<PAMDataset/>");
   EXPECT_NE(dataset(L"map.tif")->Rename(L"taken.tif"), S_OK);
   pendingError();
   EXPECT_EQ(numbersOf(open(L"map.tif").get()), cells);
-  EXPECT_EQ(read("taken.tif.aux.xml"), "of somebody else");
+  EXPECT_EQ(read("taken.tif"), "of somebody else");
 
   run("gdal_translate -q -of HFA -co USE_SPILL=YES " + file("map.tif") + " " + file("large.img"));
   EXPECT_OK(dataset(L"large.img")->Rename(L"moved.img"));
