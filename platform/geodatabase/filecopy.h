@@ -43,5 +43,8 @@ void moveDatabase(std::wstring_view from, std::wstring_view to);
 // Copies a file that lies beside a database. What went after it was listed had been given up before the
 // database was copied: no row needs it.
 void copyFileIfThere(const std::filesystem::path& from, const std::filesystem::path& to);
+// Returns when all files of a geodatabase's folder are on the disk: its rows name the others. Throws when one cannot be
+// saved.
+void requireWholeOnDisk(const std::filesystem::path& geodatabase);
 
 }  // namespace qiro

@@ -74,6 +74,7 @@ class FolderCopy {
           copyEntry(entry, to / name);
       }
     }
+    if (isGeodatabaseFolder(textOf(from))) requireWholeOnDisk(to);
     open_.resize(open_.size() - 2);
   }
 
@@ -128,6 +129,13 @@ void copyFileIfThere(const fs::path& from, const fs::path& to) {
   const std::error_code error = copyWithTime(from, to);
   if (error && (error != std::errc::no_such_file_or_directory || fs::exists(from)))
     throw fs::filesystem_error("", from, to, error);
+}
+
+void requireWholeOnDisk(const fs::path& geodatabase) {
+  std::vector<std::wstring> files = {textOf(geodatabase)};
+  for (const auto& entry : fs::directory_iterator(geodatabase))
+    if (entry.is_regular_file()) files.push_back(textOf(entry.path()));
+  requireSaved(files);
 }
 
 void refuseCopyIntoItself(std::wstring_view source, std::wstring_view folder) {

@@ -49,6 +49,7 @@ void copyOtherFiles(const fs::path& from, const fs::path& to) {
     if (entry.is_regular_file() && !name.starts_with(fileInFolder) && name.front() != '.')
       copyFileIfThere(entry.path(), to / name);
   }
+  requireWholeOnDisk(to);
 }
 
 // Not as a loop sees it that goes on reading rows of an earlier state.
