@@ -1,7 +1,5 @@
-// What packages cost: trimming and sorting a million points beside ogr2ogr, the pages that map windows read
-// then, a package of twice as many datasets, and packages of folders beside cp.
-#include <sqlite3.h>
-
+// What packages cost: trimming a million points beside ogr2ogr, a package of twice as many datasets, and packages of
+// folders beside cp.
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -78,45 +76,21 @@ ComPtr<ITable> newPoints(IFeatureWorkspace& workspace, const std::wstring& name,
   return table;
 }
 
-// The pages that 300 map windows need, each read once a window.
-int pagesOfWindows(const fs::path& file) {
-  sqlite3* database = nullptr;
-  int pages = 0, highest = 0;
-  need(sqlite3_open_v2(file.c_str(), &database, SQLITE_OPEN_READONLY, nullptr), "sqlite");
-  std::srand(2);
-  for (int i = 0; i < 300; ++i) {
-    const double x = 350.0 * std::rand() / RAND_MAX - 179, y = 150.0 * std::rand() / RAND_MAX - 80;
-    const std::string sql =
-        "SELECT sum(length(NAME)) FROM points WHERE OBJECTID IN (SELECT id FROM rtree_points_Shape "
-        "WHERE maxx >= " +
-        std::to_string(x) + " AND minx <= " + std::to_string(x + 4) + " AND maxy >= " + std::to_string(y) +
-        " AND miny <= " + std::to_string(y + 4) + ")";
-    need(sqlite3_exec(database, sql.c_str(), nullptr, nullptr, nullptr), "window");
-    sqlite3_db_release_memory(database);
-  }
-  sqlite3_db_status(database, SQLITE_DBSTATUS_CACHE_MISS, &pages, &highest, 0);
-  sqlite3_close(database);
-  return pages;
-}
-
 void raceTrimming(const fs::path& folder, int rows) {
   const auto workspace = newGeodatabase(folder, L"source");
   const auto points = newPoints(*workspace, L"points", rows);
   const fs::path file = folder / "source.gdb" / "geodatabase.gpkg";
-  const int before = pagesOfWindows(file);
   const std::string command = "ogr2ogr -select NUM,NAME " + (folder / "plain.gpkg").string() + " " +
                               file.string() + " points && sync " + (folder / "plain.gpkg").string();
   const double plain = seconds([&] { need(std::system(command.c_str()), "ogr2ogr"); });
   PackageRun packageRun;
-  packageRun.options.deleteFields = packageRun.options.spatialSort = true;
+  packageRun.options.deleteFields = true;
   const double ours = seconds([&] {
-    trimDataset(packageRun, *query<IDataset>(points), {L"SIZE", L"NOTE"}, false);
+    trimDataset(packageRun, *query<IDataset>(points), {L"SIZE", L"NOTE"});
     need(std::system(("sync " + file.string()).c_str()), "sync");
   });
-  const int after = pagesOfWindows(file);
-  std::printf("%d points: ogr2ogr -select %.1f s, trimmed and sorted %.1f s\n", rows, plain, ours);
+  std::printf("%d points: ogr2ogr -select %.1f s, trimmed %.1f s\n", rows, plain, ours);
   std::printf("race package_trim ratio %.2f goal 0.35\n", ours / plain);
-  std::printf("race package_pages ratio %.2f goal 0.20\n", static_cast<double>(after) / before);
 }
 
 double packDatasets(const fs::path& folder, const std::wstring& source, int count) {

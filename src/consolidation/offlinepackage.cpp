@@ -52,11 +52,10 @@ void trim(PackageRun& run, const String& path, const std::set<String, LessNoCase
   check(run.utilities->OpenDatasetFromPath(path, opened.out()));
   const auto table = query<ITable>(opened);
   if (!table) throw Failure{E_FAIL, L"It is no table."};
-  BString shape, idField;
+  BString shape;
   ComPtr<IFields> fields;
   const auto features = query<IFeatureClass>(opened);
   if (features) check(features->get_ShapeFieldName(shape.out()));
-  check(table->get_OIDFieldName(idField.out()));
   check(table->get_Fields(fields.out()));
   StringArray unused;
   for (const ComPtr<IField>& field : elementsOf(fields)) {
@@ -65,7 +64,7 @@ void trim(PackageRun& run, const String& path, const std::set<String, LessNoCase
     if (!isNeededByItself(*field, features ? shape.c_str() : nullptr) && !used.contains(name.c_str()))
       unused.Add(name.c_str());
   }
-  trimDataset(run, *query<IDataset>(opened), unused, used.contains(idField.c_str()));
+  trimDataset(run, *query<IDataset>(opened), unused);
 }
 
 // --- Small tables ------------------------------------------------------------------------------------------

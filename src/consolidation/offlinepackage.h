@@ -1,5 +1,4 @@
-// The last step of a package of a map that works offline: unused fields go, rows are laid in the order of
-// their places, and tables tell where each dataset came from.
+// The last step of a package of a map that works offline: unused fields go, and tables tell where each dataset came from.
 #pragma once
 
 #include "platform/geodatabase/table.h"
@@ -11,8 +10,8 @@ namespace qiro::consolidation {
 // dataset damaged is thrown.
 void finishOfflinePackage(PackageRun& run);
 
-// Writes a dataset anew, in its place, without some of its fields (if the options ask for that) and, unless
-// its object ids are used, in the order of its shapes' places. All else that belongs to it stays.
-void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed);
+// Writes a dataset anew, in its place, without some of its fields, if the options ask for that. All else that belongs to
+// it stays, and so do the ids of its rows: others may refer to them.
+void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFields);
 
 }  // namespace qiro::consolidation

@@ -3,13 +3,11 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/keptobjects.h"
 #include "platform/geodatabase/relationship.h"
-#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/targetnames.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/text/bstring.h"
 #include "platform/text/told.h"
 #include "src/consolidation/offlinepackage.h"
-#include "src/consolidation/spatialorder.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -42,12 +40,9 @@ ComPtr<IFeatureDataset> holderOf(IDataset& dataset) {
 
 }  // namespace
 
-void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFields, bool areIdsUsed) {
+void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFields) {
   const auto table = query<ITable>(&dataset);
-  const auto features = query<IFeatureClass>(table);
-  const bool dropsFields = run.options.deleteFields && !unusedFields.IsEmpty();
-  const bool sorts = run.options.spatialSort && !areIdsUsed && features;
-  if (!table || (!dropsFields && !sorts) || isNeededAsItIs(dataset)) return;
+  if (!table || !run.options.deleteFields || unusedFields.IsEmpty() || isNeededAsItIs(dataset)) return;
 
   BString name;
   ComPtr<IWorkspace> workspace;
@@ -58,12 +53,10 @@ void trimDataset(PackageRun& run, IDataset& dataset, const StringArray& unusedFi
   const auto holder = holderOf(dataset);
   CopyOptions how{.dataset = holder.get()};
   how.nameInCopy = [&](const std::wstring& field) {
-    const bool isDropped = dropsFields && unusedFields.FindNoCase(field) >= 0 && !needsField(*table, field);
+    const bool isDropped = unusedFields.FindNoCase(field) >= 0 && !needsField(*table, field);
     return isDropped ? std::wstring() : field;
   };
   inTransaction(workspace.get(), [&] {  // until its end others see the old rows
-    const auto rows = sorts ? rowsInOrder(*table, idsInSpatialOrder(*features)) : nullptr;
-    how.rows = rows.get();
     const std::wstring meanwhile = TargetNames(*workspace).takeFree(std::wstring(name.view()) + L"_trimmed");
     const auto copy = copyTable(*table, meanwhile, *workspace, how);
     handOverKeptObjects(*table, *copy);

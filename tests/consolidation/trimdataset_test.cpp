@@ -1,9 +1,8 @@
-// Datasets that are written anew without unused fields, in the order of their places.
+// Datasets that are written anew without unused fields.
 #include "platform/carto/representation.h"
 #include "platform/com/classid.h"
 #include "platform/geodatabase/relationship.h"
 #include "src/consolidation/offlinepackage.h"
-#include "src/consolidation/spatialorder.h"
 #include "tests/consolidation/packing.h"
 
 namespace qiro::test {
@@ -11,21 +10,11 @@ namespace {
 
 using namespace consolidation;
 
-TEST(SpatialCurve, IsClosedAndTurnsInEveryQuarter) {
-  EXPECT_EQ(spatialCurveKey(1, 1, 64), 0.5);
-  EXPECT_EQ(spatialCurveKey(0, 0, 64), 0);
-  EXPECT_EQ(spatialCurveKey(0.5, 0.5, 64), 0.875);
-  EXPECT_NEAR(spatialCurveKey(0, 1, 64), 0.25, 1e-9);
-  EXPECT_NEAR(spatialCurveKey(1, 0, 64), 0.75, 1e-9);
-  for (const double x : {0.1, 0.37, 0.9})
-    EXPECT_NEAR(spatialCurveKey(x, 0.3, 27), spatialCurveKey(x, 0.3, 64), 1e-15);
-}
-
 class Trimming : public Packing {
  protected:
   void SetUp() override {
     Packing::SetUp();
-    packageRun.options.deleteFields = packageRun.options.spatialSort = true;
+    packageRun.options.deleteFields = true;
     ComPtr<IFeatureClass> made;
     ASSERT_OK(features->CreateFeatureClass(
         L"points",
@@ -34,8 +23,8 @@ class Trimming : public Packing {
             .get(),
         nullptr, nullptr, qiroFTSimple, L"Shape", L"", made.out()));
     points = query<ITable>(made);
-    // The corners of a square, crosswise, and a feature that lies nowhere.
-    add(1, {{0, 0}}), add(2, {{9, 9}}), add(3, {{9, 0}}), add(4, {{0, 9}}), add(5, {});
+    add(1, {{0, 0}}), add(2, {{9, 9}}), add(3, {}), add(4, {{0, 9}});
+    ask("DELETE FROM points WHERE OBJECTID = 2");  // others refer to those behind it
   }
   void add(std::int32_t number, std::optional<std::pair<double, double>> place) {
     ComPtr<IRow> row;
@@ -47,37 +36,25 @@ class Trimming : public Packing {
     ASSERT_OK(setValue(row.get(), L"UNUSED", Variant(L"lingering")));
     ASSERT_OK(row->Store());
   }
-  HRESULT trim(bool areIdsUsed = false) {
-    return answer([&] { trimDataset(packageRun, *query<IDataset>(points), {L"unused"}, areIdsUsed); });
+  HRESULT trim() {
+    return answer([&] { trimDataset(packageRun, *query<IDataset>(points), {L"unused"}); });
   }
 
   ComPtr<ITable> points;
 };
 
-TEST_F(Trimming, KeepsTheRowsAndTheirGlobalIdsInTheOrderOfTheirPlaces) {
-  const std::string ids = ask("SELECT group_concat(GID) FROM (SELECT GID FROM points ORDER BY NUM)");
-  createTable(L"points_trimmed", makeFields({makeField(L"NUM", qiroFieldTypeInteger)}));
-  EXPECT_EQ(idsInSpatialOrder(*query<IFeatureClass>(points)), (std::vector<std::int64_t>{1, 5, 4, 2, 3}));
-  ASSERT_OK(trim());
-  EXPECT_EQ(ask("SELECT group_concat(NUM) FROM points"), "1,5,4,2,3");
-  EXPECT_EQ(ask("SELECT group_concat(GID) FROM (SELECT GID FROM points ORDER BY NUM)"), ids);
-  EXPECT_EQ(ask("SELECT count(*) FROM pragma_table_info(\"points\") WHERE name = \"UNUSED\""), "0");
-  EXPECT_EQ(ask("SELECT group_concat(table_name) FROM gpkg_contents WHERE data_type = \"features\""),
-            "points");
-}
-
-// As GeoPackages of other programs have them.
-TEST_F(Trimming, TakesIdsOf64Bits) {
+TEST_F(Trimming, KeepsTheRowsWithTheirIds) {
+  // As GeoPackages of other programs have them.
   ask("UPDATE sqlite_sequence SET seq = 3000000000 WHERE name = 'points'");
   add(6, {{8, 1}});
+  constexpr const char* kRows = "SELECT group_concat(OBJECTID || ':' || NUM || ':' || GID) FROM points";
+  const std::string before = ask(kRows);
+  createTable(L"points_trimmed", makeFields({makeField(L"NUM", qiroFieldTypeInteger)}));
   ASSERT_OK(trim());
-  EXPECT_EQ(ask("SELECT group_concat(NUM) FROM points"), "1,5,4,2,6,3");
-  EXPECT_EQ(ask("SELECT count(*) FROM pragma_table_info(\"points\") WHERE name = \"UNUSED\""), "0");
-}
-
-TEST_F(Trimming, KeepsIdsThatAreUsed) {
-  ASSERT_OK(trim(true));
-  EXPECT_EQ(ask("SELECT group_concat(OBJECTID || \":\" || NUM) FROM points"), "1:1,2:2,3:3,4:4,5:5");
+  EXPECT_EQ(ask(kRows), before);
+  EXPECT_EQ(ask("SELECT group_concat(OBJECTID) FROM points"), "1,3,4,3000000001");
+  EXPECT_EQ(ask("SELECT count(*) FROM pragma_table_info('points') WHERE name = 'UNUSED'"), "0");
+  EXPECT_EQ(ask("SELECT group_concat(table_name) FROM gpkg_contents WHERE data_type = 'features'"), "points");
 }
 
 // Its drawing hangs on two fields that no layer names.
@@ -91,7 +68,7 @@ TEST_F(Trimming, KeepsDrawingsWithTheirFields) {
       made.out()));
   ASSERT_OK(trim());
   EXPECT_EQ(ask("SELECT group_concat(name || \":\" || table_name) FROM qiro_objects"), "points_Rep:points");
-  EXPECT_EQ(ask("SELECT count(UNUSED) FROM points"), "5");
+  EXPECT_EQ(ask("SELECT count(UNUSED) FROM points"), "3");
 }
 
 TEST_F(Trimming, LeavesRelatedDatasetsAlone) {
@@ -101,7 +78,7 @@ TEST_F(Trimming, LeavesRelatedDatasetsAlone) {
                                               query<IObjectClass>(notes).get(), L"f", L"b", 2, L"OBJECTID",
                                               L"POINT", relationship.out()));
   ASSERT_OK(trim());
-  EXPECT_EQ(ask("SELECT count(UNUSED) FROM points"), "5");
+  EXPECT_EQ(ask("SELECT count(UNUSED) FROM points"), "3");
 }
 
 }  // namespace
