@@ -1,11 +1,17 @@
 #include "qiro/utilities/folderpaste.h"
 
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <fstream>
 
 #include "platform/com/losses.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/gp/utilities.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/rasters.h"
 
@@ -127,6 +133,34 @@ TEST_F(FolderPaste, CopiesDatasetsAndWorkspacesUnderTheWantedName) {
   EXPECT_OK(paste(all, L"city.gdb", L"town.gdb"));
   EXPECT_EQ(count("town.gdb", "points"), "3");
   EXPECT_EQ(paste(all, L"city.gdb", L"town.gpkg"), E_FAIL);
+}
+
+// Who is killed on the way leaves nothing under the name: others would find a table without rows.
+TEST_F(FolderPaste, PutsShapefilesInTheirPlaceWhenTheyAreWhole) {
+  createPoints(L"points", 3000);
+  closeWorkspace();
+  std::filesystem::create_directory(folder.path() / "files");
+  const auto pasteAll = [&] {
+    ComPtr<IName> points;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                  ->GetNameForPath(folder.file(L"city.gdb/points").c_str(), points.out()));
+    return paste(points, L"city.gdb/points", L"files/points.shp");
+  };
+  const pid_t child = fork();
+  if (child == 0) {
+    const auto killer = make<AskedTracker>([](int time) { return time < 3 || ::raise(SIGKILL) != 0; });
+    const RunningTracker running(killer.get());
+    pasteAll();
+    _exit(0);
+  }
+  int ended = 0;
+  waitpid(child, &ended, 0);
+  ASSERT_TRUE(WIFSIGNALED(ended));
+  EXPECT_EQ(run("ls '" + (folder.path() / "files").string() + "'"), "");
+  EXPECT_OK(pasteAll());
+  EXPECT_NE(
+      run("ogrinfo -so -al '" + (folder.path() / "files/points.shp").string() + "'").find("Count: 3000"),
+      std::string::npos);
 }
 
 // Whatever a dataset comes from, a geodatabase takes it in, and one that has a name already keeps its place.

@@ -4,6 +4,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/readablefile.h"
@@ -83,12 +84,32 @@ HRESULT TableObject::get_Subsets(IEnumDataset** subsets) {
   return enumerate<IEnumDataset, IDataset>({}).copyTo(subsets);
 }
 
+namespace {
+// Folders have no transactions: a file under its own name would be found before its rows are in it, and stay so when this
+// program is killed.
+ComPtr<IDataset> copyIntoFolder(TableObject& table, const std::wstring& name, const std::wstring& folder) {
+  const bool hasShapes = table.info()->shape >= 0;
+  const DataKind kind = hasShapes ? DataKind::features : DataKind::table;
+  const wchar_t* const ending = hasShapes ? L".shp" : L".dbf";
+  const String path = (folder + L"/" + name).c_str();
+  const Place place = Place::at(path.EndsWithNoCase(ending) ? path : path + ending, L"", kind);
+  NewData made(place, kind, false);
+  copyTable(table, name, *made.draft().workspace());
+  made.keep();
+  return query<IDataset>(place.open());
+}
+}  // namespace
+
 HRESULT TableObject::Copy(const wchar_t* name, IWorkspace* workspace, IDataset** copy) {
   if (!copy) return E_POINTER;
   *copy = nullptr;
   return answer([&] {
     IWorkspace& target = workspace ? *workspace : *workspace_;
-    return query<IDataset>(copyTable(*this, name && *name ? std::wstring(name) : info()->name, target))
+    const std::wstring wanted = name && *name ? std::wstring(name) : info()->name;
+    auto* const own = dynamic_cast<WorkspaceObject*>(&target);
+    const bool isFolder = own && !own->store().isDatabase();
+    return (isFolder ? copyIntoFolder(*this, wanted, own->store().path())
+                     : query<IDataset>(copyTable(*this, wanted, target)))
         .copyTo(copy);
   });
 }
