@@ -12,6 +12,7 @@
 #include "platform/gp/carriedscripts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/json/textlist.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -72,9 +73,10 @@ ComPtr<IJSONArray> openedFolders(IJSONObject& program, Uses& uses) {
     for (const auto& folder : objectsIn(arrayIn(opened.get(), L"folders").get())) {
       const std::wstring script = textIn(opened.get(), L"script");
       const std::int32_t line = numberIn(opened.get(), L"line");
-      const bool isTold = isTrueIn(folder.get(), L"hasHome");  // each line of it
-      if (!known.emplace(textIn(folder.get(), L"path"), isTold ? script : L"", isTold ? line : 0).second)
-        continue;
+      const std::wstring path = textIn(folder.get(), L"path");
+      const bool isTold =  // each line of it
+          isTrueIn(folder.get(), L"hasHome") || formatOf(path).kind == DataFormatKind::connection;
+      if (!known.emplace(path, isTold ? script : L"", isTold ? line : 0).second) continue;
       check(folder->AddText(L"script", script.c_str()));
       check(folder->AddLong(L"line", line));
       check(folders->AddObject(folder.get()));

@@ -390,11 +390,11 @@ TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
        true},
       {"Listed",
        "tovask.env.workspace = 'HOME/data/city.pld'\ntold = list(tovask.ListFeatureClasses('*.public.tr*'))",
-       true, "looks for '*.public.tr*' behind the connection"},
+       true, ".public.trees as 'trees'"},
       {"Chosen",
        "tovask.env.workspace = 'HOME/data/city.pld'\n"
        "told = [name for name in tovask.ListFeatureClasses() if name.split('.', 1)[1].startswith('public.tr')]",
-       true, "looks for 'public.tr' behind the connection"},
+       true, "may ask in line 4 for all"},
       {"Stays", "SERVER = 'HOME/data/city.pld'\ntold = rows(SERVER + '/trees')", false},
       {"Own", "told = rows(os.path.join(os.path.dirname(__file__), '..', 'data', 'city.pld', 'trees'))",
        false},
@@ -434,7 +434,8 @@ TEST_F(ScriptsWithServers, OnServerReadWhatTheyName) {
     for (const auto& file : fs::recursive_directory_iterator(release)) {
       if (file.path().extension() != ".gpkg") continue;
       const std::string tables = askSqlite(file.path().string(), "SELECT table_name FROM gpkg_contents");
-      EXPECT_EQ(tables.find("payroll") != std::string::npos, std::string(each.warning).starts_with("looks"))
+      EXPECT_EQ(tables.find("payroll") != std::string::npos,
+                std::string(each.warning).find("city.pld'") == std::string::npos && *each.warning)
           << each.name;
     }
   }

@@ -70,23 +70,20 @@ bool isTakenInOtherLetters(const String& place) {
   return FileExists(place.view()) && !fs::exists(toUtf8(place.view()), ignored);
 }
 
+String asList(const std::vector<String>& words) {
+  String list;
+  for (const String& word : words) list = list + (list.IsEmpty() ? L"" : L", ") + word;
+  return list;
+}
+
 // All that a connection leads to.
-std::vector<String> namesBehind(const PackageRun& run, const String& connection) {
+std::vector<ComPtr<IDatasetName>> dataBehind(const PackageRun& run, const String& connection) {
   ComPtr<IEnumDatasetName> datasets;
-  std::vector<String> names;
+  std::vector<ComPtr<IDatasetName>> names;
   if (const auto workspace = workspaceAt(run, connection))
     check(workspace->get_DatasetNames(qiroDTAny, datasets.out()));
-  for (const ComPtr<IDatasetName>& name : elementsOf(datasets)) {
-    BString text;
-    check(name->get_Name(text.out()));
-    names.emplace_back(text.c_str());
-  }
+  for (const ComPtr<IDatasetName>& name : elementsOf(datasets)) names.push_back(name);
   return names;
-}
-String asList(const std::vector<String>& names) {
-  String list;
-  for (const String& name : names) list = list + (list.IsEmpty() ? L"" : L", ") + name;
-  return list;
 }
 
 // "office.public.sv_*", and not "*.*".
@@ -148,6 +145,7 @@ void Program::bringFound() {
   for (const String& folder : needs_->folders)
     if (!run_.folders.hold(folder)) needFolder(run_.folders.placeOf(folder)), bringWhatIsMade(folder);
   for (const auto& opened : needs_->opened) bringOpened(opened);
+  tellOfLists();
   for (const String& folder : needs_->whole) bringFolder(folder);
   bringTools();
   std::vector<String> carried;
@@ -207,24 +205,42 @@ void Program::bringOpened(const ScriptNeeds::Opened& opened) {
   if (!mayBring(run_, path)) return;
   const String copy = packData(run_, path);
   noteName(run_, path, copy);
-  if (!hasConnectionFile(path) || hasConnectionFile(copy)) return;
-  const std::vector<String> names = namesBehind(run_, path);
-  warnOnce(L"'" + script + L"' may ask for all that the connection '" + path +
-           L"' leads to. It comes along: " + asList(names) + L".");
-  tellOfNamesWithOwner(path, names);
+  if (hasConnectionFile(path) && !hasConnectionFile(copy)) lists_[{script, path}].insert(opened.line);
+}
+
+// What a script does with a list of names nobody can tell: it may choose by their owners, and in the package they have none.
+void Program::tellOfLists() const {
+  for (const auto& [list, lines] : lists_) {
+    const auto& [script, connection] = list;
+    std::vector<String> numbers, names;
+    for (const std::int32_t line : lines)
+      if (line > 0) numbers.push_back(String::formatted(L"%d", line));
+    for (const ComPtr<IDatasetName>& name : dataBehind(run_, connection)) {
+      const String own = told(name, &IDatasetName::get_Name),
+                   copy = told(run_.copies.copyOf(query<IName>(name).get()), &IDatasetName::get_Name);
+      names.push_back(copy.IsEmpty() || copy == own ? own : own + L" as '" + copy + L"'");
+    }
+    warnOnce(L"'" + script + L"' may ask" + (numbers.empty() ? String() : L" in line " + asList(numbers)) +
+             L" for all that the connection '" + connection + L"' leads to. It comes along: " +
+             asList(names) +
+             L". If the script goes by names as they are here, it finds others there, or none.");
+  }
 }
 
 // A text that names a single table changes with it; what stands for several cannot, nor what their names begin with.
-void Program::tellOfNamesWithOwner(const String& connection, const std::vector<String>& tables) const {
+void Program::tellOfNamesWithOwner(const String& connection) const {
+  std::vector<std::wstring> tables;
+  for (const ComPtr<IDatasetName>& name : dataBehind(run_, connection))
+    tables.push_back(lowered(told(name, &IDatasetName::get_Name)));
   const auto tellOf = [&](const std::wstring& text, const std::wstring& pattern) {
-    const auto isMeant = [&](const String& table) { return matchesWildcard(lowered(table), pattern); };
+    const auto isMeant = [&](const std::wstring& table) { return matchesWildcard(table, pattern); };
     if (namesOwner(text) && std::ranges::any_of(tables, isMeant))
       warnOnce(L"'" + nameOf(path_) + L"' looks for '" + text + L"' behind the connection '" + connection +
                L"'. In the package tables are called without their owners, and are not found so.");
   };
   const auto isTable = [&](const std::wstring& word) {
     return std::ranges::any_of(
-        tables, [&](const String& table) { return (L"." + lowered(table)).ends_with(L"." + word); });
+        tables, [&](const std::wstring& table) { return (L"." + table).ends_with(L"." + word); });
   };
   for (const std::wstring& pattern : needs_->patterns) tellOf(pattern, pattern);
   for (const std::wstring& word : needs_->words)
@@ -335,7 +351,7 @@ void Program::bringDataOf(const String& geodatabase) {
   target.workspace();
   check(workspace->get_DatasetNames(qiroDTAny, names.out()));
   bringNamed(geodatabase, *workspace, names.get());
-  if (hasConnectionFile(geodatabase)) tellOfNamesWithOwner(geodatabase, namesBehind(run_, geodatabase));
+  if (hasConnectionFile(geodatabase)) tellOfNamesWithOwner(geodatabase);
 }
 
 // Other tools make it, and it is not here yet: words name it like all that is.

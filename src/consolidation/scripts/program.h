@@ -46,7 +46,8 @@ class Program {
   void bringTexts(const std::vector<String>& paths);
   void bringFile(const String& path);
   void bringDataOf(const String& geodatabase);
-  void tellOfNamesWithOwner(const String& connection, const std::vector<String>& tables) const;
+  void tellOfLists() const;
+  void tellOfNamesWithOwner(const String& connection) const;
   std::vector<String> saidWithOwner(const String& table) const;
   void bringNamed(const String& holder, IWorkspace& workspace, IEnumDatasetName* names);
   String bringToolbox(const String& path, IArray& opened);
@@ -70,6 +71,8 @@ class Program {
   std::set<std::wstring> read_;            // its scripts
   std::map<std::wstring, String> tables_;  // those with other names in the package, by what scripts call them
   std::set<std::wstring> renamed_;         // others, which scripts go on to call as they did
+  // Lines that list what a connection leads to, by their scripts and the connection.
+  std::map<std::pair<String, String>, std::set<std::int32_t>> lists_;
   std::set<std::wstring> apart_;           // toolboxes that lie elsewhere than scripts look for them
   std::map<std::wstring, String> places_;  // by the paths that scripts say; empty for what stays where it is
 };
