@@ -78,7 +78,7 @@ class CopyRun {
   ComPtr<ICursor> inserts_;
   std::optional<FieldTransfer> fields_;
   std::optional<ShapeTransfer> shapes_;  // of features
-  std::optional<KeptIds> newIds_;        // of an output that was made for these rows
+  std::optional<KeptIds> newIds_;        // of an output that had no rows
   CopiedIds ids_;
   std::int32_t done_ = 0;
   std::int64_t given_ = 0;
@@ -148,7 +148,10 @@ std::int32_t CopyRun::applySubtype() {
 
 HRESULT CopyRun::openSearch(ComPtr<ICursor>& rows) {
   ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
-  if (task_.isNewOutput) {
+  bool areIdsFree = task_.isNewOutput;
+  if (!areIdsFree)
+    RETURN_IF_FAILED(answer([&] { areIdsFree = KeptIds::areFree(*task_.input, *task_.output); }));
+  if (areIdsFree) {
     RETURN_IF_FAILED(answer([&] {
       newIds_.emplace(*task_.input, *task_.output, buffer_);
       if (newIds_->areTaken()) filter = inOrderOfIds(filter, *task_.input, *task_.output);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "platform/geodatabase/postgres/tableschema.h"
+#include "platform/geodatabase/postgres/rowaccess.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -27,6 +27,12 @@ class Turn {
   Session& session_;
   const std::string keys_;
 };
+
+// Sequences do not come back with a savepoint. False for who may not set this one.
+bool moveSequence(Session& session, const std::string& sequence, std::int64_t last) {
+  session.ask(goOnBehind(sequence, last));
+  return session.ask("SELECT last_value >= " + std::to_string(last) + " FROM " + sequence)[0].truth(0);
+}
 
 }  // namespace
 
@@ -73,6 +79,35 @@ void RowNumbers::take(const ServerSchema& table, std::int64_t count, std::int64_
   const std::int64_t last = std::min<std::int64_t>(taken.end - 1, std::numeric_limits<std::int32_t>::max());
   if (last > own)
     session_.ask("SELECT pg_try_advisory_xact_lock_shared(" + id + ", " + std::to_string(last) + ")");
+}
+
+// Whoever has written to the table, or is about to, holds it, and so does this transaction from now on. That nobody else
+// does is seen by having it alone for a moment: the lock for that goes with its savepoint.
+bool RowNumbers::takeFirst(const ServerSchema& table, std::int64_t last) {
+  struct Done {};
+  const std::string name = table.name.quoted(), lock = "LOCK TABLE " + name + " IN ";
+  const auto hasRows = [&] { return !session_.ask("SELECT FROM " + name + " LIMIT 1").empty(); };
+  if (hasRows()) return false;  // who changes the table is waited for before others wait behind us
+  const Turn turn(session_, std::to_string(static_cast<std::int32_t>(table.name.id)));
+  const std::string& sequence = table.columns[static_cast<std::size_t>(table.info.oid)].sequence;
+  bool isFirst = false;
+  try {
+    session_.ask(lock + "ROW EXCLUSIVE MODE");
+    session_.together([&] {
+      session_.connection().run(lock + "SHARE ROW EXCLUSIVE MODE NOWAIT");
+      isFirst = !hasRows() && (sequence.empty() || moveSequence(session_, sequence, last));
+      throw Done();
+    });
+  } catch (const Done&) {
+  } catch (const Failure&) {
+    if (session_.connection().isLost()) throw;
+    isFirst = false;
+  }
+  if (!isFirst || !sequence.empty()) return isFirst;
+  take(table, last);
+  isFirst = tables_[table.name.id].next == 1;  // else others have some, and are still to write their rows
+  goOnBehind(table, last);
+  return isFirst;
 }
 
 void RowNumbers::forgetLocks() {

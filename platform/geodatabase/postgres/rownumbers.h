@@ -24,6 +24,9 @@ class RowNumbers {
   // Takes `count` numbers or more, from `least` on.
   void take(const ServerSchema& table, std::int64_t count, std::int64_t least = 0);
   void goOnBehind(const ServerSchema& table, std::int64_t number);
+  // For rows that bring their own numbers into a table without any: whether it has none, and all others get greater ones
+  // from now on, though nobody sees these rows yet. Nobody waits for their transaction.
+  bool takeFirst(const ServerSchema& table, std::int64_t last);
   void forgetLocks();  // some may have gone
   void forget() { tables_.clear(); }
 

@@ -485,10 +485,13 @@ class Writer final : public RowWriter, public UnsentRows {
     return id;
   }
 
-  // Others may take some in between.
+  // Others may take some in between. From now on the table counts as one that gets rows (RowNumbers::takeFirst).
   void takeIds() {
     keepSequencesAhead();
+    const std::string hold =
+        schema_->canLock ? "LOCK TABLE " + schema_->name.quoted() + " IN ROW EXCLUSIVE MODE; " : "";
     const Answer found = session_->ask(
+        hold +
         "SELECT min(id), max(id), CASE WHEN max(id) - min(id) + 1 <> count(*) THEN "
         "array_to_string(array_agg(id), ' ') END FROM (SELECT nextval(" +
         literal(sequence()) + ") AS id FROM generate_series(1, " + std::to_string(idsAtOnce_) + ")) taken");

@@ -281,6 +281,20 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   }
 }
 
+bool ServerTable::takesIdsUpTo(std::int64_t largest) {
+  const auto current = schema();
+  const ServerColumn& ids = current->columns[static_cast<std::size_t>(current->info.oid)];
+  const bool areNumbersKnown = !ids.sequence.empty() || current->newIds == NewIds::counted;
+  const std::int64_t last = ids.form == Form::int2 ? std::numeric_limits<std::int16_t>::max()
+                                                   : std::numeric_limits<std::int32_t>::max();
+  if (store_->depth() == 0 || !current->key.isWhole() || !current->canLock || !current->takesCopies ||
+      !ids.mayFill || !areNumbersKnown || largest > last)
+    return false;
+  const auto session = store_->session();
+  session->settle();
+  return session->numbers().takeFirst(*current, largest);
+}
+
 Box ServerTable::extent() {
   const auto current = schema();
   if (current->info.shape < 0) return {};

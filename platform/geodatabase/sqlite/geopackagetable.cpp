@@ -141,6 +141,13 @@ bool GeoPackageTable::isSmall() {
                                                 " LIMIT 1 OFFSET " + std::to_string(kFewRows));
   return !beyond.step();
 }
+// Nobody else writes to the file while a transaction is open.
+bool GeoPackageTable::takesIdsUpTo(std::int64_t) {
+  const auto lock = store_->database().guard();
+  const auto current = schema();
+  return store_->depth() > 0 && !current->isView &&
+         !store_->database().prepare("SELECT 1 FROM " + identifier(current->name) + " LIMIT 1").step();
+}
 std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this()); }
 std::unique_ptr<RowWriter> GeoPackageTable::writerOf(const TableInfo& known) {
   if (!std::ranges::equal(known.fields, info()->fields, {}, &FieldInfo::name, &FieldInfo::name))

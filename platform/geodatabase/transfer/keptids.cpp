@@ -5,6 +5,8 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/os/utf8.h"
@@ -26,6 +28,11 @@ std::int32_t lastingIdsOf(ITable& table) {
   return has ? own->info()->oid : -1;
 }
 
+store::GrowingTable* growing(ITable* table) {
+  auto* const own = dynamic_cast<TableObject*>(table);
+  return own ? dynamic_cast<store::GrowingTable*>(&own->store()) : nullptr;
+}
+
 }  // namespace
 
 KeptIds::KeptIds(ITable& copy) : keeper_(query<ITableKeepIds>(&copy)), areGlobalKept_(true) {
@@ -40,6 +47,15 @@ KeptIds::KeptIds(ITable& source, ITable& output, const ComPtr<IRowBuffer>& buffe
   keeper_ = query<ITableKeepIds>(&output);
   transfer_ = query<IRowValueTransfer>(buffer);
   keeper_->BeginKeepObjectIDs(L"");
+}
+
+bool KeptIds::areFree(ITable& source, ITable& output) {
+  if (lastingIdsOf(source) < 0 || lastingIdsOf(output) < 0) return false;
+  const auto rows = firstTableOf(&source);  // those of a join have its ids
+  store::GrowingTable* const from = growing(rows.get());
+  store::GrowingTable* const to = growing(&output);
+  const auto last = from && to ? from->lastRow() : std::nullopt;
+  return last && to->takesIdsUpTo(*last);
 }
 
 KeptIds::~KeptIds() {
