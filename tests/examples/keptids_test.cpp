@@ -3,6 +3,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -139,10 +140,60 @@ TEST_F(IdsOfRowsOnServer, AreTheSameWhenRowsComeBack) {
   EXPECT_EQ(ask("SELECT string_agg(name, ',' ORDER BY gid) FROM lines JOIN customers ON gid = line_gid"),
             "line 1 seen,line 3 seen,line 4 seen");
   EXPECT_EQ(ask("INSERT INTO lines (name) VALUES ('new') RETURNING gid"), "70001");
+}
 
-  // Two sources may have the same ids.
-  ASSERT_EQ(run({L"Append_sample", L"files.gpkg/lines", L"new.gdb/lines"}), S_OK) << told();
-  EXPECT_EQ(idsIn(L"new.gdb", L"lines", "gid"), "1 3 4 5 6 7");
+// A copy that is brought up to date has no rows for a moment. Into other tables two sources may bring the same ids.
+TEST_F(IdsOfRowsOnServer, AreThoseOfTheSourceInATableWithoutRows) {
+  ASSERT_EQ(ask("CREATE TABLE small (gid smallint PRIMARY KEY, name text, geom geometry(LineString, 25833)); "
+                "CREATE TABLE shown (gid int PRIMARY KEY, name text, geom geometry(LineString, 25833))"),
+            "");
+  for (const std::wstring store : {L"new.gdb", L"new.gpkg", L"city.pld", L"in_memory"}) {
+    SCOPED_TRACE(narrow(store));
+    const std::wstring copy = store + L"/copy";
+    ASSERT_EQ(run({L"CopyFeatures_sample", L"files.gpkg/lines", copy}), S_OK) << told();
+    ASSERT_EQ(run({L"DeleteFeatures_sample", copy}), S_OK) << told();
+    ASSERT_EQ(run({L"Append_sample", L"city.pld/lines", copy}), S_OK) << told();
+    EXPECT_EQ(idsIn(store, L"copy", "gid"), "1 3 4");
+    ASSERT_EQ(run({L"Append_sample", L"city.pld/lines", copy}), S_OK) << told();
+    EXPECT_EQ(idsIn(store, L"copy", "gid"), "1 3 4 5 6 7");
+    ASSERT_EQ(run({L"DeleteFeatures_sample", copy}), S_OK) << told();
+    ASSERT_EQ(run({L"Append_sample", L"lines.shp", copy}), S_OK) << told();  // its ids are places
+    EXPECT_NE(idsIn(store, L"copy", "gid"), "0 1 2");
+  }
+  ASSERT_EQ(run({L"Append_sample", L"files.gpkg/lines", L"city.pld/shown"}), S_OK) << told();
+  EXPECT_EQ(idsIn(L"city.pld", L"shown", "gid"), "1 3 4");
+  // What the key has no room for.
+  answerOf("ogrinfo '" + (folder.path() / "files.gpkg").string() +
+           "' -q -sql 'UPDATE lines SET gid = 40000 WHERE gid = 4'");
+  ASSERT_EQ(run({L"Append_sample", L"files.gpkg/lines", L"city.pld/small"}), S_OK) << told();
+  EXPECT_EQ(idsIn(L"city.pld", L"small", "gid"), "1 2 3");
+}
+
+// Nobody sees the rows of another transaction yet, and nobody waits for it.
+TEST_F(IdsOfRowsOnServer, AreNewForWhoAppendsSecond) {
+  ask("CREATE TABLE copy (LIKE lines INCLUDING ALL); CREATE SEQUENCE numbers; "
+      "ALTER TABLE copy ALTER gid SET DEFAULT nextval('numbers')");
+  {
+    BusyClient other(*onServer, "BEGIN; INSERT INTO copy (name) VALUES ('theirs')");
+    ASSERT_EQ(run({L"Append_sample", L"city.pld/lines", L"city.pld/copy"}), S_OK) << told();
+    EXPECT_EQ(idsIn(L"city.pld", L"copy", "gid"), "2 3 4");
+  }
+  ask("DELETE FROM copy; ALTER SEQUENCE numbers RESTART");
+  ASSERT_EQ(run({L"Append_sample", L"city.pld/lines", L"city.pld/copy"}), S_OK) << told();
+  EXPECT_EQ(idsIn(L"city.pld", L"copy", "gid"), "1 3 4");
+  EXPECT_EQ(ask("INSERT INTO copy (name) VALUES ('theirs') RETURNING gid"), "5");
+}
+
+// A shapefile has no place for them. Who brings it back would find other rows under the old name.
+TEST_F(IdsOfRowsOnServer, AreMissedInFilesWhereTheirFieldHasANameOfItsOwn) {
+  ask("CREATE TABLE ours (objectid serial PRIMARY KEY, name text, geom geometry(LineString, 25833)); "
+      "INSERT INTO ours (name, geom) SELECT name, geom FROM lines");
+  const std::pair<const wchar_t*, bool> cases[] = {
+      {L"city.pld/lines", true}, {L"city.pld/ours", false}, {L"files.gpkg/lines", false}};
+  for (const auto& [source, isTold] : cases) {
+    ASSERT_EQ(run({L"CopyFeatures_sample", source, L"out.shp"}), S_OK) << told();
+    EXPECT_EQ(told().find("the key 'gid'") != std::string::npos, isTold) << narrow(source) << told();
+  }
 }
 
 }  // namespace

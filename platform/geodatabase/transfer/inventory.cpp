@@ -23,6 +23,7 @@ using store::TableInfo;
 
 struct Inventory::Contents {
   std::shared_ptr<const TableInfo> table;
+  std::wstring key;  // of a table on a server, where its makers have named it; else empty
   std::vector<Note> notes;
   std::vector<store::IndexInfo> indexes;
   std::vector<store::KeptObject> objects;
@@ -83,6 +84,14 @@ TableObject* ownTable(ITable& table) { return dynamic_cast<TableObject*>(&table)
 // In a join a field is shown as its own table calls it: "NAME" is no title of "owners.NAME".
 bool hasTitle(const FieldInfo& field) {
   return !field.alias.empty() && field.alias != field.name && !field.name.ends_with(L"." + field.alias);
+}
+
+// Who has named a key refers to it by that name, in other tables or programs. Ids that are no column, and those that
+// have the name that we give them, mean nothing to others.
+std::wstring keyOf(const TableInfo& table, store::WorkspaceStore& store) {
+  if (!store.server() || table.oid < 0) return {};
+  const FieldInfo& id = table.fields[static_cast<std::size_t>(table.oid)];
+  return id.computed || equalNoCase(id.name, L"OBJECTID") ? L"" : id.name;
 }
 
 // What fields say and files of a folder do not keep.
@@ -188,7 +197,7 @@ Inventory::Inventory(ITable& source) {
   if (!own) return;
   store::WorkspaceStore& store = own->workspace().store();
   const auto table = own->info();
-  Contents contents{table, {}, own->store().indexes(), {}};
+  Contents contents{table, keyOf(*table, store), {}, own->store().indexes(), {}};
   // What is made of a table is called like none, or like another one.
   if (!own->store().derivedName() && !query<IRelQueryTable>(&source))
     contents.notes = store.notes(table->name), contents.objects = store.keptObjects(L"");
@@ -266,6 +275,8 @@ void Inventory::offerTo(ITable& copy, const NameInCopy& nameInCopy) const {
     if (takesAlias || changed.subtypes.empty() == hadSubtypes) own->store().alter(changed);
     keepObjects(contents_->objects, store, changed.name, nameInCopy, missing);
   } else {
+    if (!contents_->key.empty())
+      missing.push_back(L"the key " + inQuotes(contents_->key) + L", as files number their rows themselves");
     addSettings(source, nameInCopy, missing);
     if (!source.subtypes.empty()) missing.push_back(L"the subtypes");
     if (!contents_->objects.empty()) missing.push_back(L"the settings of its drawings and extensions");
