@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
@@ -83,10 +84,11 @@ std::string_view ShapeFitter::fitted(std::string_view given, std::string& bytes)
   const std::uint32_t code = codeIn(wkb), kind = wkbTypeOf(code).kind;
   if (kind >= kFirstCurve && !admitted_.contains(kind)) admit(kind);
   const std::uint32_t parts = kind == whole_ ? wordAt(wkb, kHead) : 0;
-  if (parts > 1)
-    throw Failure{E_INVALIDARG, L"The column '" + fromUtf8(column_) + L"' takes a single " +
-                                    fromUtf8(declared_) + L" a row, and this shape has " +
-                                    std::to_wstring(parts) + L" parts."};
+  if (parts > 1) {
+    Losses::countRow(L"written with several parts, though '" + fromUtf8(column_) +
+                     L"' is declared for a single " + fromUtf8(declared_));
+    return wkb;
+  }
   if (parts == 1) return wkb.substr(kHead + sizeof code);
   if (kind != single_ && kind != whole_) return wkb;
   const std::uint32_t outer = kind == whole_ ? code - kToMulti : code + kToMulti;

@@ -1,6 +1,7 @@
 // ShapeFitter: shapes in the form that their column is declared for. One of MULTIPOLYGON holds no single polygon, one of POLYGON
 // no whole of one, and neither a curve. Others' data comes in all forms, and other programs go by what is
-// declared. Where heights are left to each shape, one without any does not get a place for them.
+// declared. What has several parts goes into a column for single ones as it is: nothing of it would fit, and the file takes
+// it. A copy tells how many these are. Where heights are left to each shape, one without any does not get a place for them.
 //
 //   ShapeFitter fitter(store, schema);
 //   statement.bind(column, fitter.stored(cell, box));      // good until the next one
