@@ -1,6 +1,8 @@
 // Values as the rows of a table keep them, where there is no row yet.
 #pragma once
 
+#include <string>
+
 #include "platform/com/comptr.h"
 #include "platform/com/variant.h"
 #include "platform/geodatabase/fields.h"
@@ -15,6 +17,9 @@ bool holdsTruth(IField* field);
 // `makeWhole` turns such a value into what it is.
 bool holdsLargeNumbers(IField* field);
 void makeWhole(VARIANT& value);
+// Whether the table works out its values by itself, and takes none. Ids are no such field.
+bool isComputed(IField* field);
+[[noreturn]] void refuseComputed(const std::wstring& field);
 // A new one, such as for ids of another table.
 ComPtr<IField> largeNumberField(const wchar_t* name);
 

@@ -45,6 +45,12 @@ VARTYPE kindOf(VARTYPE field) {
   }
 }
 
+// The table works such a field out by itself: what the input has there stays behind.
+bool isComputedAt(std::int32_t position, IFields* fields) {
+  ComPtr<IField> field;
+  return fields && SUCCEEDED(fields->get_Field(position, field.out())) && isComputed(field.get());
+}
+
 bool comesFromLargeNumbers(IRow* row, std::int32_t position) {
   ComPtr<IFields> fields;
   ComPtr<IField> field;
@@ -94,9 +100,9 @@ FieldTransfer::FieldTransfer(const BaseArray<FieldMapObject*>& records, ComPtr<I
   for (std::int32_t i = 0; i < records.GetCount(); ++i) {
     const FieldMapObject* const record = records[i];
     if (!record || record->outputFieldIndex < 0 || record->outputFieldIndex == options_.subtypeField ||
-        std::ranges::find(merged, record) != merged.end()) {
+        isComputedAt(record->outputFieldIndex, fields.get()) ||
+        std::ranges::find(merged, record) != merged.end())
       continue;
-    }
     if (record->sourceFieldIndex < 0) {
       if (subtypes_) sourceless_.push_back(targetOf(record, fields.get()));
       GPFunctionBase::SetDefaultValue(buffer_.get(), record->outputFieldIndex, false, false);

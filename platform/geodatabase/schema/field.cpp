@@ -39,8 +39,15 @@ const FieldTypeTraits& traitsOf(qiroFieldType type) {
   return found == std::end(fieldTypes) ? fieldTypes[qiroFieldTypeString] : *found;
 }
 
-// The switches of a field as bits of its stream. Behind all others a joined one has its own name.
-enum : std::uint8_t { isNullable = 1, isEditable = 2, isRequired = 4, isDomainFixed = 8, isJoined = 128 };
+// The switches of a field as bits of its stream. Behind all others a joined one has its own name, and a computed one a sign.
+enum : std::uint8_t {
+  isNullable = 1,
+  isEditable = 2,
+  isRequired = 4,
+  isDomainFixed = 8,
+  hasNameBehind = 128
+};
+constexpr const wchar_t* kComputed = L"=";
 constexpr int columnShift = 4;  // the kind of the column stands above them, in three bits
 constexpr std::uint8_t columnBits = 7;
 
@@ -133,10 +140,12 @@ HRESULT Field::putref_RasterDef(IRasterDef* definition) {
 
 HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
   const auto column = static_cast<std::uint8_t>(info_.column);
+  const bool isComputed = info_.computed && info_.type != qiroFieldTypeOID && info_.ownName.empty();
+  const std::wstring behind = isComputed ? kComputed : info_.ownName;
   const auto switches =
       static_cast<std::uint8_t>((info_.nullable ? isNullable : 0) | (info_.editable ? isEditable : 0) |
                                 (info_.required ? isRequired : 0) | (info_.domainFixed ? isDomainFixed : 0) |
-                                column << columnShift | (info_.ownName.empty() ? 0 : isJoined));
+                                column << columnShift | (behind.empty() ? 0 : hasNameBehind));
   RETURN_IF_FAILED(WriteVersion(stream));
   RETURN_IF_FAILED(WriteString(stream, info_.name.c_str()));
   RETURN_IF_FAILED(WriteString(stream, info_.alias.c_str()));
@@ -149,12 +158,12 @@ HRESULT Field::Save(IStream* stream, BOOL clearDirty) {
   RETURN_IF_FAILED(SaveObject(info_.domain.get(), stream, clearDirty));
   RETURN_IF_FAILED(SaveObject(info_.geometry.get(), stream, clearDirty));
   RETURN_IF_FAILED(SaveObject(info_.raster.get(), stream, clearDirty));
-  return info_.ownName.empty() ? S_OK : WriteString(stream, info_.ownName.c_str());
+  return behind.empty() ? S_OK : WriteString(stream, behind.c_str());
 }
 
 HRESULT Field::Load(IStream* stream) {
   store::FieldInfo info;
-  BString name, alias, ownName;
+  BString name, alias, behind;
   std::uint8_t switches = 0;
   RETURN_IF_FAILED(ReadVersion(stream));
   RETURN_IF_FAILED(ReadString(stream, name));
@@ -168,11 +177,12 @@ HRESULT Field::Load(IStream* stream) {
   RETURN_IF_FAILED(LoadObject(info.domain, stream));
   RETURN_IF_FAILED(LoadObject(info.geometry, stream));
   RETURN_IF_FAILED(LoadObject(info.raster, stream));
-  if (switches & isJoined) RETURN_IF_FAILED(ReadString(stream, ownName));
+  if (switches & hasNameBehind) RETURN_IF_FAILED(ReadString(stream, behind));
   return answer([&] {
     info.name = name.view();
     info.alias = alias.view();
-    info.ownName = ownName.view();
+    info.computed = behind.view() == kComputed;
+    if (!info.computed) info.ownName = behind.view();
     info.nullable = switches & isNullable;
     info.editable = switches & isEditable;
     info.required = switches & isRequired;

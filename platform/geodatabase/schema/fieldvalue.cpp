@@ -28,6 +28,16 @@ bool holdsLargeNumbers(IField* field) {
   return info.column == store::ColumnKind::bigInteger || info.type == qiroFieldTypeOID;
 }
 
+bool isComputed(IField* field) {
+  const store::FieldInfo info = infoOf(field);
+  return info.computed && info.type != qiroFieldTypeOID;
+}
+
+void refuseComputed(const std::wstring& field) {
+  throw Failure{E_INVALIDARG,
+                L"'" + field + L"' is computed by the table from other fields, and takes no value."};
+}
+
 ComPtr<IField> largeNumberField(const wchar_t* name) {
   store::FieldInfo info;
   info.name = name;

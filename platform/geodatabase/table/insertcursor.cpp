@@ -70,7 +70,7 @@ ComPtr<RowObject> InsertCursor::ownRow(IUnknown* buffer) {
   ComPtr<IFields> fields;
   check(foreign->get_Fields(fields.out()));
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(layout_->info->fields.size()); ++i) {
-    if (i == layout_->info->oid) continue;
+    if (i == layout_->info->oid || layout_->info->fields[static_cast<std::size_t>(i)].computed) continue;
     std::int32_t source = -1;
     check(fields->FindField(layout_->info->fields[static_cast<std::size_t>(i)].name.c_str(), &source));
     if (source < 0) continue;

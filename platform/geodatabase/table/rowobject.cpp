@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/files/dbffile.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/raisedshape.h"
@@ -301,6 +302,8 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
   return answer([&] {
     const auto at = static_cast<std::size_t>(index);
     const store::FieldInfo& field = layout_->info->fields[at];
+    if (checked && field.computed && index != layout_->info->oid && (inTable_ || !Variant(value).isEmpty()))
+      refuseComputed(field.name);
     std::int32_t reference = layout_->info->shapeReference;
     if (index == layout_->info->shape && reference == 0 && table_) {
       ComPtr<ISpatialReference> own;

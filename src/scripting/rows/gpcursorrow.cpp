@@ -47,6 +47,7 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     field->get_Name(name.out()), field->get_Type(&added.type), field->get_IsNullable(&nullable);
     added.name = name.c_str();
     added.nullable = nullable != VARIANT_FALSE;
+    added.isComputed = isComputed(field.get());
     added.isLargeNumber = holdsLargeNumbers(field.get());
     added.isWhole = added.isLargeNumber || added.type == qiroFieldTypeInteger ||
                     (added.type == qiroFieldTypeSmallInteger && !holdsTruth(field.get()));
@@ -112,6 +113,8 @@ HRESULT GpCursorRow::read(std::size_t index, VARIANT* value) const {
 // they know best what they make of it.
 HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
   const auto at = static_cast<std::size_t>(index);
+  if (traits_->columns[at].isComputed)
+    return answer([&] { refuseComputed(traits_->columns[at].name.str()); });
   Variant given;
   RETURN_IF_FAILED(VariantCopyInd(given.out(), &value));
   if (given.vt == VT_EMPTY) given = Variant::null();  // an empty one stands for nothing set
@@ -234,7 +237,7 @@ HRESULT GpCursorRow::copyFrom(GpCursorRow& source) {
   for (std::size_t i = 0; i < traits_->columns.size(); ++i) {
     const CursorTraits::Column& field = traits_->columns[i];
     Variant value;
-    if (field.type == qiroFieldTypeOID || field.name.IsEmpty()) continue;
+    if (field.type == qiroFieldTypeOID || field.isComputed || field.name.IsEmpty()) continue;
     // Fields by their names, the shape by its kind.
     if (field.type == qiroFieldTypeGeometry)
       other = source.traits_->geometryColumn;

@@ -26,6 +26,7 @@ struct CursorTraits {
     String name;
     qiroFieldType type = qiroFieldTypeUnknown;
     bool nullable = false;
+    bool isComputed = false;     // by the table
     bool isLargeNumber = false;  // a whole one of 64 bits
     bool isWhole = false;        // it rounds numbers
   };
