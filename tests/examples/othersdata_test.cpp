@@ -295,8 +295,9 @@ TEST_P(DataOfOthers, GetsShapesOfTheTypeOfTheirColumn) {
   }
 }
 
-// Other programs go by what the column is declared for, and servers refuse such shapes, too.
-TEST_P(DataOfOthers, HasNoShapesOfSeveralPartsInColumnsForOne) {
+// Servers refuse such shapes. A file takes them, and so do other programs.
+TEST_P(DataOfOthers, HasShapesOfSeveralPartsInColumnsForOneWhereThatIsAFile) {
+  const bool isFile = kind() == Kind::file;
   ASSERT_EQ(run(R"sh(
 one='((0 0,1 0,1 1,0 0))' other='((5 5,6 5,6 6,5 5))'
 printf "n,WKT\n1,\"POLYGON $one\"\n" > ones.csv
@@ -305,8 +306,50 @@ from -update "$TO" ones.csv -nln ones -nlt POLYGON -lco GEOMETRY_NAME=geom
 from several.gpkg several.csv -nlt MULTIPOLYGON)sh"),
             "");
   EXPECT_EQ(runTool({L"Append_sample", L"several.gpkg/several", place(L"ones")}), S_OK) << told();
-  EXPECT_NE(told().find("1 of 3 rows were refused"), std::string::npos) << told();
-  EXPECT_EQ(run("ogrinfo -al \"$TO\" ones | grep -o 'POLYGON ' | sort | uniq -c | tr -d ' '"), "3POLYGON");
+  EXPECT_NE(
+      told().find(isFile
+                      ? "1 row was written with several parts, though 'geom' is declared for a single POLYGON"
+                      : "1 of 3 rows were refused"),
+      std::string::npos)
+      << told();
+  EXPECT_EQ(run("ogrinfo -al \"$TO\" ones | grep -o '[A-Z]*POLYGON ' | sort | uniq -c | tr -d ' '"),
+            isFile ? "1MULTIPOLYGON\n3POLYGON" : "3POLYGON");
+  if (!isFile) return;
+  ASSERT_EQ(run("ogrinfo to.gpkg -q -sql \"DELETE FROM ones WHERE ST_GeometryType(geom) = 'POLYGON'\""), "");
+  rewriteShape(place(L"ones"));
+  EXPECT_EQ(run("ogrinfo -al to.gpkg ones | grep -c 'MULTIPOLYGON '"), "2");
+}
+
+// Who sets such a field hears that it takes nothing. Copies and rows of other tables leave it out.
+TEST_P(DataOfOthers, ComputesFieldsByItself) {
+  const std::string columns = "n INTEGER, twice INTEGER GENERATED ALWAYS AS (n * 2) STORED";
+  if (kind() == Kind::file)
+    askSqlite((folder.path() / "to.gpkg").string(),
+              "CREATE TABLE made (id INTEGER PRIMARY KEY, " + columns + "); INSERT INTO made (n) VALUES (1)");
+  else
+    ask("CREATE TABLE made (id serial PRIMARY KEY, " + columns + "); INSERT INTO made (n) VALUES (1)");
+  Variant rows, row, result;
+  const auto refuses = [&](const wchar_t* member, std::vector<Variant> values) {
+    LateBound given(row);
+    EXPECT_TRUE(FAILED(given.call(member, std::move(values), result)));
+    EXPECT_NE(narrow(given.thrown().view()).find("'twice' is computed"), std::string::npos);
+  };
+  ASSERT_EQ(gp.call(L"UpdateCursor", {place(L"made").c_str()}, rows), S_OK);
+  ASSERT_EQ(LateBound(rows).call(L"Next", {}, row), S_OK);
+  refuses(L"SetValue", {L"twice", 7}), refuses(L"SetNull", {L"twice"});
+  ASSERT_EQ(LateBound(row).call(L"SetValue", {L"n", 5}, result), S_OK);
+  EXPECT_EQ(LateBound(rows).call(L"UpdateRow", {row}, result), S_OK) << pendingError();
+  const Variant given = row;
+  ASSERT_EQ(gp.call(L"InsertCursor", {place(L"made").c_str()}, rows), S_OK);
+  EXPECT_EQ(LateBound(rows).call(L"InsertRow", {given}, result), S_OK) << pendingError();
+  ASSERT_EQ(LateBound(rows).call(L"NewRow", {}, row), S_OK);
+  refuses(L"SetValue", {L"twice", 7});
+  ASSERT_EQ(LateBound(row).call(L"SetValue", {L"n", 6}, result), S_OK);
+  EXPECT_EQ(LateBound(rows).call(L"InsertRow", {row}, result), S_OK) << pendingError();
+  rows = row = Variant();
+  const std::string values = "SELECT n, twice FROM made ORDER BY id";
+  EXPECT_EQ(kind() == Kind::file ? askSqlite((folder.path() / "to.gpkg").string(), values) : ask(values),
+            "5|10\n5|10\n6|12");
 }
 
 // Nobody else reads geodatabases of ours by their columns: there a condition on OBJECTID holds whatever lay there before.
@@ -353,6 +396,18 @@ TEST_F(DataOfOthersOnServer, LosesAKeyThatIsNone) {
     ASSERT_EQ(ask(table), "");
     EXPECT_EQ(runTool(overwrite), S_OK) << told();
     EXPECT_EQ(ask("SELECT string_agg(id::text, ',' ORDER BY id) FROM trees"), found);
+  }
+}
+
+TEST_F(DataOfOthersOnServer, TellsWhichNumbersItRounds) {
+  ASSERT_EQ(
+      run("printf 'price,WKT\\n1.234,POINT (1 1)\\n0.07,POINT (2 2)\\n' > prices.csv; from prices.gpkg prices.csv"),
+      "");
+  ask("CREATE TABLE prices (gid serial PRIMARY KEY, geom geometry(Point, 25833), price numeric(8,2))");
+  for (const wchar_t* const tool : {L"Append_sample", L"CopyFeatures_sample"}) {
+    ASSERT_EQ(runTool({tool, L"prices.gpkg/prices", path(L"prices")}), S_OK) << told();
+    EXPECT_NE(told().find("1 value of 'price' was rounded"), std::string::npos) << told();
+    EXPECT_EQ(ask("SELECT sum(price) FROM prices"), "1.30");
   }
 }
 

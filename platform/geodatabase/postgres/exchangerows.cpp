@@ -346,9 +346,34 @@ std::wstring RowExchange::toldOfDropped() const {
                      : L": the fields are gone, with what was in them");
 }
 
+// A column that stays may have fewer digits behind the point than the new data.
+std::wstring RowExchange::toldOfRounded() const {
+  std::vector<std::size_t> fields;
+  std::string counts;
+  for (const Pair& pair : pairs_) {
+    const auto& decimals = old(pair).decimals;
+    if (!decimals || pair.isChanged || !old(pair).isWritten || !isNumber(made(pair).form)) continue;
+    const std::string value = "made." + made(pair).name + "::numeric";
+    fields.push_back(pair.old);
+    counts += (counts.empty() ? "SELECT " : ", ") + ("count(*) FILTER (WHERE " + value + " <> round(" +
+                                                     value + ", " + std::to_string(*decimals) + "))");
+  }
+  if (fields.empty()) return {};
+  const Answer found = connection_.ask(counts + " FROM " + made_.name.quoted() + " AS made");
+  std::wstring told;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    const std::int64_t count = found[0].integer(static_cast<int>(i));
+    if (count == 0) continue;
+    told += (told.empty() ? L"" : L", ") + std::to_wstring(count) +
+            (count == 1 ? L" value of '" : L" values of '") + old_.info.fields[fields[i]].name +
+            (count == 1 ? L"' was rounded" : L"' were rounded");
+  }
+  return told;
+}
+
 void RowExchange::run() {
   refuseChanges();
-  const std::wstring told[] = {toldOfLost(), toldOfDropped()};
+  const std::wstring told[] = {toldOfLost(), toldOfDropped(), toldOfRounded()};
   removeRows();
   const bool areChangedFirst = needsRoom();
   if (areChangedFirst) changeFields();

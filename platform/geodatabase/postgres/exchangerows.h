@@ -83,6 +83,7 @@ class RowExchange {
   std::vector<Lacking> lacking() const;
   std::wstring toldOfLost() const;
   std::wstring toldOfDropped() const;
+  std::wstring toldOfRounded() const;
 
   [[noreturn]] void refuseKept(const std::wstring& what, char event) const;
 

@@ -157,6 +157,9 @@ class Writer final : public RowWriter, public UnsentRows {
       if (form == Form::float4 && cell.kind == Cell::Kind::real && Losses::areHeard() &&
           !fitsSingle(cell.real))
         Losses::count(schema_->info.fields[field].name, L"rounded");
+      if (const auto decimals = schema_->columns[field].decimals;
+          decimals && Losses::areHeard() && hasMoreDecimals(numberIn(cell), *decimals))
+        Losses::count(schema_->info.fields[field].name, L"rounded");
       if (form == Form::day && hasTimeOfDay(cell.data))
         Losses::count(schema_->info.fields[field].name, L"written without the time of day");
     } catch (const Failure&) {
@@ -166,11 +169,20 @@ class Writer final : public RowWriter, public UnsentRows {
       Losses::count(schema_->info.fields[field].name, L"unfit for the field, and left empty");
     }
   }
+  static double numberIn(const Cell& cell) {
+    return cell.kind == Cell::Kind::integer ? static_cast<double>(cell.integer)
+           : cell.kind == Cell::Kind::real  ? cell.real
+                                            : 0;
+  }
+  // What stands behind the 15 digits that a double has room for counts as none.
+  static bool hasMoreDecimals(double number, int decimals) {
+    constexpr double kBehindDigits = 1e-15;
+    const double moved = number * std::pow(10, decimals);
+    return std::abs(moved - std::nearbyint(moved)) > std::abs(moved) * kBehindDigits;
+  }
   // Yes is 1, or -1 as scripts have it.
   static bool isOtherNumber(const Cell& cell) {
-    const double number = cell.kind == Cell::Kind::integer ? static_cast<double>(cell.integer)
-                          : cell.kind == Cell::Kind::real  ? cell.real
-                                                           : 0;
+    const double number = numberIn(cell);
     return number != 0 && std::abs(number) != 1;
   }
   static std::string_view fittingText(std::string_view text, const FieldInfo& field) {

@@ -98,12 +98,20 @@ Variant defaultIn(const AnswerRow& row, int column, qiroFieldType type) {
   return valueFromCell(Cell::text(text), type);
 }
 
+// Of "numeric(8,2)", as the server keeps it.
+std::optional<int> decimalsOf(std::string_view type, std::int64_t modifier) {
+  constexpr std::int64_t head = 4, bits = 0x7FF, sign = 0x400;
+  if (type != "numeric" || modifier < head) return {};
+  return static_cast<int>((((modifier - head) & bits) ^ sign) - sign);
+}
+
 ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   ServerColumn column;
   field.name = row.text(0);
   column.name = identifier(row.bytes(0));
   column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
   column.sent = sentTypeOf(row.bytes(1));
+  column.decimals = decimalsOf(row.bytes(1), row.integer(2));
   column.isWritten = !row.truth(4);
   field.computed = !column.isWritten;
   column.sequence = row.utf8(6);

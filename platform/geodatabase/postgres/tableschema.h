@@ -20,10 +20,11 @@ struct ServerColumn {
   std::string sequence;  // that gives its values; empty for none, or where something else may
   int number = 0;        // among the table's columns, also those that were dropped
   Form form = Form::text;
-  bool isWritten = true;    // else the server computes it
-  bool mayFill = true;      // the user, in new rows
-  bool mayRead = true;      // the user
-  bool hasDefault = false;  // new rows for which nobody chose a value get the server's
+  std::optional<int> decimals;  // of numeric(8,2): the server rounds what has more
+  bool isWritten = true;        // else the server computes it
+  bool mayFill = true;          // the user, in new rows
+  bool mayRead = true;          // the user
+  bool hasDefault = false;      // new rows for which nobody chose a value get the server's
 
   // The type of a list of its values, and one of them as the column takes it.
   const std::string& sentType() const { return sent.name.empty() ? type : sent.name; }
