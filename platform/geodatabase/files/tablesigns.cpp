@@ -4,208 +4,178 @@
 #include <map>
 #include <utility>
 
-#include "platform/geodatabase/files/textencoding.h"
-#include "platform/geodatabase/store/celldate.h"
-#include "platform/os/utf8.h"
+#include "platform/geodatabase/files/texttableline.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
 
-constexpr std::size_t kLines = 100;
-constexpr char kDigits[] = "0123456789";
+using enum DecimalSign;
 
-bool areDigits(std::string_view text) {
-  return !text.empty() && text.find_first_not_of(kDigits) == std::string_view::npos;
+constexpr std::size_t kLines = 100;  // that tell the separator
+constexpr char kSeparators[] = {'\t', ';', ','};
+
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
+bool areDigits(std::string_view text) { return !text.empty() && std::ranges::all_of(text, isDigit); }
+
+bool isNumber(std::string_view text) {
+  TextColumn column;
+  column.add(text);
+  return column.fits(point) || column.fits(comma);
 }
 
-// How many values the first lines have that are not empty.
-std::vector<std::size_t> valuesOfLines(std::string_view text, char separator) {
-  std::vector<std::size_t> values;
-  std::size_t count = 1;
-  bool quoted = false, isBefore = true, content = false;
-  for (const char c : text) {
-    const bool isEnd = c == '\n' || c == '\r';
-    content = content || !isEnd;
-    if (c == '"' && (quoted || isBefore)) {
-      isBefore = quoted;
-      quoted = !quoted;
-      continue;
-    }
-    if (quoted) continue;
-    isBefore = isEnd || c == separator || (isBefore && c == ' ');
-    if (c == separator) ++count;
-    if (!isEnd || !content) continue;
-    values.push_back(count);
-    if (values.size() == kLines) return values;
-    count = 1, content = false;
+// How a sign would divide the beginning of a table.
+struct Division {
+  std::size_t lines = 0;  // that have equally many values
+  std::size_t torn = 0;   // values with another separator in them, that are no numbers
+
+  bool isBetterThan(const Division& other) const {
+    return lines != other.lines ? lines > other.lines : torn < other.torn;
   }
-  if (values.empty() || (content && !quoted)) values.push_back(count);
-  return values;
+};
+
+Division divisionBy(char separator, std::string_view text) {
+  const auto isTorn = [&](const TextTableLine::Value& value) {
+    const auto isOther = [&](char sign) {
+      return sign != separator && value.text.find(sign) != value.text.npos;
+    };
+    return !value.isQuoted && std::ranges::any_of(kSeparators, isOther) && !isNumber(value.text);
+  };
+  Division division;
+  TextTableLine line(separator);
+  std::map<std::size_t, std::size_t> linesOf;  // so many values
+  std::size_t lines = 0, names = 0;
+  for (std::size_t length; lines < kLines && (length = line.cut(text, true)) > 0;
+       text.remove_prefix(length)) {
+    const auto& values = line.values();
+    if (values.empty()) continue;
+    if (lines++ == 0) names = values.size();
+    const bool isOne = names == 1 && isNumber(text.substr(0, text.find_first_of("\r\n")));  // 1,234,567
+    ++linesOf[isOne ? 1 : values.size()];
+    division.torn += static_cast<std::size_t>(std::ranges::count_if(values, isTorn));
+  }
+  for (const auto& [values, count] : linesOf) {
+    // Below a name without it the sign stands in texts, and a comma in numbers.
+    const bool isDivided = names > 1 ? values > 1 : values > (separator == ',' ? 2 : 1) && 2 * count > lines;
+    if (isDivided) division.lines = std::max(division.lines, count);
+  }
+  return division;
 }
 
 }  // namespace
 
 char separatorIn(std::string_view beginning) {
   char separator = '\0';
-  std::pair<std::size_t, std::size_t> best;  // lines, and values in each
-  for (const char candidate : {'\t', ';', ','}) {
-    const std::vector<std::size_t> lines = valuesOfLines(beginning, candidate);
-    std::map<std::size_t, std::size_t> counts;
-    for (const std::size_t values : lines)
-      if (values > 1) ++counts[values];
-    for (const auto& [values, count] : counts) {
-      // Below a name without one it stands in some texts, and a comma in numbers.
-      const bool isNamed = lines.front() > 1, isDecimal = candidate == ',' && values == 2;
-      if (!isNamed && (isDecimal || 2 * count <= lines.size())) continue;
-      if (std::pair(count, values) > best) best = {count, values}, separator = candidate;
-    }
+  Division best;
+  for (const char candidate : kSeparators) {
+    const Division division = divisionBy(candidate, beginning);
+    if (division.lines > 0 && division.isBetterThan(best)) best = division, separator = candidate;
   }
   return separator;
 }
 
-std::optional<std::string> withDecimalPoint(std::string_view number, char decimal) {
-  const char between = decimal == ',' ? '.' : ',';
-  const bool isNegative = number.starts_with('-');
-  const std::size_t end = std::min(number.find(decimal), number.size());
-  std::string_view whole = number.substr(isNegative, end - isNegative);
-  std::string result = isNegative ? "-" : "";
-  if (const std::size_t first = whole.find(between); first != std::string_view::npos) {
-    constexpr std::size_t group = 3;
+std::optional<std::string> withPoint(std::string_view number, DecimalSign decimal) {
+  constexpr std::size_t group = 3;
+  const char sign = decimal == comma ? ',' : '.', between = decimal == comma ? '.' : ',';
+  std::string result;
+  if (number.starts_with('-')) result = "-", number.remove_prefix(1);
+  const std::size_t end = std::min(number.find(sign), number.size());
+  std::string_view whole = number.substr(0, end), decimals = number.substr(end);
+  if (const std::size_t first = whole.find(between); first != whole.npos) {
     if (first > group || whole.starts_with('0') || !areDigits(whole.substr(0, first))) return {};
     result += whole.substr(0, first);
     for (whole.remove_prefix(first); !whole.empty(); whole.remove_prefix(group + 1)) {
       if (whole.size() <= group || whole[0] != between || !areDigits(whole.substr(1, group))) return {};
       result += whole.substr(1, group);
     }
-  } else {
-    result += whole;
   }
-  if (end == number.size()) return result;
-  const std::string_view decimals = number.substr(end + 1);
-  if (!areDigits(decimals.substr(0, 1)) || decimals.find_first_of(".,") != std::string_view::npos) return {};
+  result += whole;
+  if (decimals.empty()) return result;
+  decimals.remove_prefix(1);
+  if (decimals.empty() || !isDigit(decimals[0]) || decimals.find_first_of(".,") != decimals.npos) return {};
   return result.append(".").append(decimals);
 }
 
-std::optional<std::string> withYearFirst(std::string_view date, DateOrder order) {
-  constexpr std::size_t yearLength = 4;
-  const std::size_t first = std::min(date.find_first_not_of(kDigits), date.size());
-  if (first == 0 || first > 2 || first == date.size()) return {};
-  const char between = date[first];
-  const bool isMonthFirst = order == DateOrder::monthFirst;
-  if (between != '/' && between != '-' && (between != '.' || isMonthFirst)) return {};
-  const std::size_t second = date.find(between, first + 1);
-  if (second == std::string_view::npos || !areDigits(date.substr(second + 1, yearLength))) return {};
-  const std::string_view a = date.substr(0, first), b = date.substr(first + 1, second - first - 1);
-  const std::string_view year = date.substr(second + 1, yearLength),
-                         time = date.substr(second + 1 + year.size());
-  if (year.size() != yearLength || (!time.empty() && time[0] != ' ')) return {};
-  std::string result(year);
-  for (const std::string_view part : {isMonthFirst ? a : b, isMonthFirst ? b : a})
-    result.append("-").append(part);
-  result.append(time);
-  return dateInCondition(result) ? std::optional(result) : std::nullopt;
-}
-
-void TextColumn::addDate(std::string_view text) {
-  for (const DateOrder order : {DateOrder::dayFirst, DateOrder::monthFirst}) {
-    bool& isDate = isDate_[static_cast<std::size_t>(order)];
-    isDate = isDate && withYearFirst(text, order);
+void TextColumn::add(std::string_view value) {
+  if (value.empty()) return;
+  if (value.size() > length_) {
+    const auto beginsLetter = [](char c) { return (c & 0xC0) != 0x80; };
+    length_ = std::max(length_, static_cast<std::size_t>(std::ranges::count_if(value, beginsLetter)));
   }
-}
-
-void TextColumn::Numbers::add(std::string_view text) {
-  if (!real) return;
-  const bool padded = text[0] == '+' || text[0] == ' ' || text.back() == ' ' ||
-                      (text.size() > 1 && text[0] == '0' && text[1] != '.');
-  if (padded) return refuse();
-  if (const auto number = numberIn<std::int64_t>(text)) {
-    integer = integer && std::in_range<std::int32_t>(*number);
-    isLong = isLong || !keepsDigits(text, static_cast<double>(*number));
+  if (!fits(point) && !fits(comma)) return;
+  const bool hasComma = value.find(',') != value.npos;
+  if (!hasComma && value.find('.') == value.npos) {
+    const unsigned found = foundIn(value);
+    found_[0] |= found, found_[1] |= found;
+    hasWholes_ = hasWholes_ || (found & kClear);
     return;
   }
-  integer = whole = false;
-  const auto number = numberIn(text);
-  real = number.has_value();
-  const bool hasDigitsAlone = text.find_first_not_of(kDigits, text[0] == '-') == std::string_view::npos;
-  if (real && hasDigitsAlone && !keepsDigits(text, *number)) isLong = true;
-}
-
-TextColumn::Numbers TextColumn::Numbers::operator&(const Numbers& other) const {
-  return {integer && other.integer, whole && other.whole, real && other.real, isLong || other.isLong};
-}
-
-TextColumn::Meaning TextColumn::Numbers::meaning() const {
-  if (integer) return {qiroFieldTypeInteger};
-  if (whole) return {qiroFieldTypeDouble, ColumnKind::bigInteger};
-  return {real && !isLong ? qiroFieldTypeDouble : qiroFieldTypeString};
-}
-
-void TextColumn::add(std::string_view text) {
-  if (text.empty()) return;
-  isReadable_ = isReadable_ && isUtf8(text);
-  const auto beginsLetter = [](char c) { return (c & 0xC0) != 0x80; };
-  if (text.size() > length_)
-    length_ = std::max(length_, static_cast<std::size_t>(std::ranges::count_if(text, beginsLetter)));
-  hasDigits_ = hasDigits_ || text.find_first_of(kDigits) != std::string_view::npos;
-  if (isDate_[0] || isDate_[1]) addDate(text);
-  if (text.find_first_of(".,") == std::string_view::npos) return hasPlain_ = true, plain_.add(text);
   hasSigns_ = true;
-  const bool isByPoint = byPoint_.real && (byPoint_.add(text), byPoint_.real);
-  if (!byComma_.real) return;
-  const auto number = withDecimalPoint(text, ',');
-  number ? byComma_.add(*number) : byComma_.refuse();
-  isOfCommas_ = isOfCommas_ || (!isByPoint && !withDecimalPoint(text, '.'));
+  hasCommas_ = hasCommas_ || hasComma;
+  for (const DecimalSign decimal : {point, comma})
+    if (fits(decimal)) found(decimal) |= foundIn(value, decimal);
 }
 
-TextColumn::Meaning TextColumn::byComma() const {
-  if (!hasSigns_ || !hasDigits_) return {};
-  Meaning meaning = (plain_ & byComma_).meaning();
-  meaning.hasDecimalCommas = meaning.type != qiroFieldTypeString;
-  return meaning;
+unsigned TextColumn::foundIn(std::string_view number) {
+  const bool isPadded = number[0] == '+' || number[0] == ' ' || number.back() == ' ' ||
+                        (number.size() > 1 && number[0] == '0' && number[1] != '.');
+  if (isPadded) return kText;
+  if (const auto whole = numberIn<std::int64_t>(number)) {
+    const bool isLong = !keepsDigits(number, static_cast<double>(*whole));
+    return kClear | (std::in_range<std::int32_t>(*whole) ? 0 : kLarge) | (isLong ? kLong : 0);
+  }
+  const auto real = numberIn(number);
+  if (!real) return kText;
+  const bool isWhole = areDigits(number.substr(number[0] == '-'));
+  const bool isName = std::ranges::none_of(number, isDigit);  // NAN, INF
+  return kDecimals | (isName ? 0 : kClear) | (isWhole && !keepsDigits(number, *real) ? kLong : 0);
 }
 
-// A column that can be read in one way only tells it for those that can be read in both.
-std::vector<TextColumn::Meaning> TextColumn::meanings(std::span<const TextColumn> columns, char separator) {
-  const auto isNumber = [](const Meaning& meaning) { return meaning.type != qiroFieldTypeString; };
-  const auto isOpen = [&](const TextColumn& column) {
-    return isNumber(column.byComma()) && !column.isOfCommas_;
+unsigned TextColumn::foundIn(std::string_view value, DecimalSign decimal) {
+  const bool isInGroups = value.find(decimal == point ? ',' : '.') != value.npos;
+  if (decimal == point && !isInGroups) return foundIn(value);
+  const auto number = withPoint(value, decimal);
+  if (!number) return kText;
+  const bool hasDecimals = value.find(decimal == point ? '.' : ',') != value.npos;
+  return foundIn(*number) & ~(isInGroups && !hasDecimals ? kClear : 0);
+}
+
+qiroFieldType TextColumn::type(DecimalSign decimal) const {
+  if (!has(decimal, kDecimals)) return has(decimal, kLarge) ? qiroFieldTypeDouble : qiroFieldTypeInteger;
+  return has(decimal, kLong) ? qiroFieldTypeString : qiroFieldTypeDouble;
+}
+ColumnKind TextColumn::kind(DecimalSign decimal) const {
+  const bool isBig = has(decimal, kLarge) && !has(decimal, kDecimals);
+  return isBig ? ColumnKind::bigInteger : ColumnKind::plain;
+}
+
+std::vector<std::optional<DecimalSign>> decimalSigns(std::span<const TextColumn> columns, char separator) {
+  const auto tells = [&](DecimalSign decimal, DecimalSign other) {
+    return std::ranges::any_of(columns, [&](const TextColumn& column) {
+      return column.hasSigns() && column.isNumber(decimal) && !column.fits(other);
+    });
   };
-  bool hasPoints = false, hasCommas = false;
+  const bool hasPoints = tells(point, comma), hasCommas = tells(comma, point);
+  const auto signOf = [&](const TextColumn& column) -> std::optional<DecimalSign> {
+    if (!column.fits(comma) || !column.hasSigns()) return point;
+    if (!column.fits(point)) return comma;
+    // Both fit. Between commas 1.234 is a number as it stands, unless there are clear ones with commas alone.
+    if (separator == ',') return hasCommas && !hasPoints ? std::nullopt : std::optional(point);
+    if (hasPoints == hasCommas) return {};
+    // 567 beside 1.234: decimals would be 567.000, or others would have fewer.
+    const bool areThousands = hasPoints && column.hasWholes() && !column.hasCommas();
+    return areThousands ? std::nullopt : std::optional(hasPoints ? point : comma);
+  };
+  std::vector<std::optional<DecimalSign>> signs;
   for (const TextColumn& column : columns) {
-    if (!column.hasSigns_ || isOpen(column)) continue;
-    hasPoints = hasPoints || isNumber(column.byPoint());
-    hasCommas = hasCommas || isNumber(column.byComma());
+    std::optional<DecimalSign> sign = signOf(column);
+    // Where commas separate, 3,5 is a list or a pair as often as a number.
+    const bool isTorn = separator == ',' && (column.hasCommas() || sign == comma);
+    if (sign && (isTorn || !column.isNumber(*sign) || column.type(*sign) == qiroFieldTypeString))
+      sign.reset();
+    signs.push_back(sign);
   }
-  bool hasDays = false, hasMonths = false;
-  for (const TextColumn& column : columns) {
-    const bool isByDay = column.isDate(DateOrder::dayFirst), isByMonth = column.isDate(DateOrder::monthFirst);
-    hasDays = hasDays || (isByDay && !isByMonth);
-    hasMonths = hasMonths || (isByMonth && !isByDay);
-  }
-  // Between commas a value with one is a list or a pair of numbers as often as a number.
-  const bool isBetweenCommas = separator == ',';
-  std::vector<Meaning> meanings;
-  for (const TextColumn& column : columns) {
-    const bool isByDay = column.isDate(DateOrder::dayFirst), isByMonth = column.isDate(DateOrder::monthFirst);
-    if (isByDay || isByMonth) {
-      const bool isEither = isByDay && isByMonth;
-      Meaning date{isEither && hasDays == hasMonths ? qiroFieldTypeString : qiroFieldTypeDate};
-      date.order = (isEither ? hasDays : isByDay) ? DateOrder::dayFirst : DateOrder::monthFirst;
-      meanings.push_back(date);
-      continue;
-    }
-    const Meaning byPoint = column.byPoint(), byComma = isBetweenCommas ? Meaning() : column.byComma();
-    if (!isOpen(column)) {
-      meanings.push_back(isNumber(byPoint) ? byPoint : byComma);
-      continue;
-    }
-    // 567 beside 1.234: if these were decimals it would be 567.000, or others would have fewer.
-    const bool isByPoint =
-        isBetweenCommas ? hasPoints || !hasCommas : hasPoints && !hasCommas && !column.hasPlain_;
-    meanings.push_back(isByPoint ? byPoint : hasCommas && !hasPoints ? byComma : Meaning());
-  }
-  return meanings;
+  return signs;
 }
 
 }  // namespace qiro::store

@@ -1,15 +1,15 @@
 #include "platform/geodatabase/files/texttable.h"
 
 #include <algorithm>
-#include <deque>
 #include <limits>
 #include <map>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/files/textencoding.h"
+#include "platform/geodatabase/files/texttableline.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/anylength.h"
-#include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
@@ -86,12 +86,31 @@ class FieldNames {
   std::map<String, int, LessNoCase> numbers_;  // the last one that was tried behind each name
 };
 
+// Takes each line that is not empty, with the place where it begins. `line` has its values.
+void forEachLine(FileWindow& file, std::uint64_t at, std::uint64_t size, TextTableLine& line,
+                 const auto& take) {
+  for (std::uint64_t bytes = kBlock; at < size;) {
+    std::string_view text = file.read(at, static_cast<std::size_t>(std::min(bytes, size - at)));
+    const std::uint64_t start = at;
+    const bool isLast = at + text.size() == size;
+    for (std::size_t length; (length = line.cut(text, isLast)) > 0; text.remove_prefix(length)) {
+      if (!line.values().empty()) take(at, text.substr(0, length));
+      at += length;
+    }
+    bytes = at > start ? kBlock : 2 * bytes;  // a line may be longer than that
+  }
+}
+
 }  // namespace
 
 class TextReader final : public RowReader {
  public:
   TextReader(std::shared_ptr<const TextRows> rows, const RowQuery& query)
-      : rows_(std::move(rows)), file_(rows_->file()), filter_(*rows_->info(), query) {
+      : rows_(std::move(rows)),
+        file_(rows_->file()),
+        line_(rows_->separator()),
+        filter_(*rows_->info(), query) {
+    if (Losses::areHeard()) rows_->tellNumbers();
     if (filter_.hasOrder()) {
       while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
       order_ = filter_.idsInOrder();
@@ -111,40 +130,22 @@ class TextReader final : public RowReader {
   Cell cell(std::int32_t field) override {
     if (field == 0) return Cell::of(row_);
     const auto index = static_cast<std::size_t>(field - 1);
-    if (index >= values_.size() || values_[index].empty()) return {};
-    const std::string& text = values_[index];
-    switch (rows_->info()->fields[static_cast<std::size_t>(field)].type) {
-      case qiroFieldTypeInteger:
-      case qiroFieldTypeDouble:
-        if (rows_->meaning(index).hasDecimalCommas) return numberWithComma(text);
-        if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
-        if (const auto real = numberIn(text)) return Cell::of(*real);
-        return {};
-      case qiroFieldTypeDate:
-        return dateCell(index);
-      default:
-        return Cell::text(text);
-    }
+    if (index >= line_.values().size() || line_.values()[index].text.empty()) return {};
+    const std::string_view text = line_.values()[index].text;
+    if (rows_->info()->fields[static_cast<std::size_t>(field)].type == qiroFieldTypeString)
+      return Cell::text(text);
+    const auto decimal = rows_->decimalIn(index);
+    return decimal ? number(withPoint(text, *decimal).value_or("")) : number(text);
   }
 
  private:
-  static Cell numberWithComma(const std::string& text) {
-    const auto number = withDecimalPoint(text, ',');
-    if (!number) return {};
-    if (const auto whole = numberIn<std::int64_t>(*number)) return Cell::of(*whole);
-    const auto real = numberIn(*number);
+  static Cell number(std::string_view text) {
+    if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
+    const auto real = numberIn(text);
     return real ? Cell::of(*real) : Cell();
   }
-  // Good until the next row.
-  Cell dateCell(std::size_t index) {
-    const auto date = withYearFirst(values_[index], rows_->meaning(index).order);
-    const auto moment = date ? writtenMoment(*date) : std::nullopt;
-    if (!moment) return {};
-    return Cell::text(dates_.emplace_back(*moment));
-  }
   void load(std::int64_t row) {
-    dates_.clear();
-    values_ = rows_->values(file_, row);
+    line_.cut(rows_->line(file_, row), true);
     row_ = row;
   }
   bool passes(std::int64_t row) {
@@ -160,13 +161,12 @@ class TextReader final : public RowReader {
 
   std::shared_ptr<const TextRows> rows_;
   FileWindow file_;
+  TextTableLine line_;
   RowFilter filter_;
   std::optional<std::vector<std::int64_t>> order_;
   std::size_t at_ = 0;
   std::int64_t next_ = 0;
   std::int64_t row_ = -1;
-  std::vector<std::string> values_;
-  std::deque<std::string> dates_;
 };
 
 TextRows::TextRows(const std::wstring& path, const std::wstring& name)
@@ -182,48 +182,86 @@ TextRows::TextRows(const std::wstring& path, const std::wstring& name)
   id.required = true, id.editable = false, id.nullable = false;
   info_->fields.push_back(std::move(id));
   info_->oid = 0;
-  FileWindow file(*file_);
-  findRows(file);
-  if (starts_.size() < 2) throw Failure{E_FAIL, L"'" + path + L"' holds no table: it has no line of names."};
+  findRows();
+  samples_ = samplesOf(*source_);
+}
 
-  const std::string_view first = file.read(starts_[0], starts_[1] - starts_[0]);
-  if (first.starts_with("!table"))  // files of maps end in ".tab" too
-    throw Failure{E_FAIL,
-                  L"'" + path + L"' describes other files and holds no rows: convert them to a GeoPackage."};
-  std::vector<std::string> names = split(first);
-  std::vector<TextColumn> columns(names.size());
-  for (std::size_t row = 1; row + 1 < starts_.size(); ++row) {
-    const auto values = split(file.read(starts_[row], starts_[row + 1] - starts_[row]));
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      if (i < columns.size())
-        columns[i].add(values[i]);
-      else if (!values[i].empty())  // a column without a name
-        columns.resize(i + 1), columns[i].add(values[i]);
+void TextRows::refuse(const std::wstring& reason) const {
+  throw Failure{E_FAIL, L"'" + source_->path() + L"' " + reason};
+}
+
+void TextRows::findRows() {
+  FileWindow file(*file_);
+  const std::uint64_t size = file_->size();
+  const std::uint64_t start = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
+  const std::string_view beginning = file.read(start, std::min<std::uint64_t>(kBlock, size - start));
+  if (beginning.starts_with("!table"))  // files of maps end in ".tab" too
+    refuse(L"describes other files and holds no rows: convert them to a GeoPackage.");
+  const bool isOfTabs = String(source_->path()).EndsWithNoCase(L".tab");
+  separator_ = isOfTabs ? '\t' : separatorIn(beginning);
+
+  std::vector<std::string> names;
+  std::vector<TextColumn> columns;
+  bool haveNames =
+      true;  // the rows: as programs for statistics write them, before the columns that are named
+  TextTableLine line(separator_);
+  forEachLine(file, start, size, line, [&](std::uint64_t at, std::string_view text) {
+    const std::vector<TextTableLine::Value>& values = line.values();
+    if (!isUtf8(text))
+      refuse(
+          L"has letters in an unknown encoding. Name it in a file of the same name that ends in '.cpg' "
+          L"(\"CP1252\"), or save the table as UTF-8.");
+    if (std::cmp_greater(values.size(), Fields::kMost)) refuse(L"has more columns than a table can have.");
+    if (names.empty()) {
+      for (const TextTableLine::Value& value : values) names.emplace_back(value.text);
+      columns.resize(names.size());
+      return;
     }
-  }
+    starts_.push_back(at);
+    haveNames = haveNames && values.size() == names.size() + 1 && (values[0].isQuoted || separator_ == '\t');
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      if (i >= columns.size() && !values[i].text.empty()) columns.resize(i + 1);  // one without a name
+      if (i < columns.size()) columns[i].add(values[i].text);
+    }
+  });
+  if (names.empty()) refuse(L"holds no table: it has no line of names.");
+  starts_.push_back(size);
+  if (haveNames && columns.size() > names.size()) names.insert(names.begin(), std::string());
   names.resize(columns.size());
-  if (!std::ranges::all_of(names, isUtf8) || !std::ranges::all_of(columns, &TextColumn::isReadable))
-    throw Failure{E_FAIL,
-                  L"'" + path +
-                      L"' has letters in an unknown encoding. Name it in a file of the same name that ends "
-                      L"in '.cpg' (\"CP1252\"), or save the table as UTF-8."};
-  meanings_ = TextColumn::meanings(columns, separator_);
+  addFields(names, columns);
+}
+
+void TextRows::addFields(std::span<const std::string> names, std::span<const TextColumn> columns) {
+  const std::vector<std::optional<DecimalSign>> signs = decimalSigns(columns, separator_);
   FieldNames fieldNames;
   fieldNames.free(info_->fields[0].name);
-  for (std::size_t i = 0; i < names.size(); ++i) {
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const TextColumn& column = columns[i];
     FieldInfo field;
     field.name = fieldNames.free(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
-    field.type = meanings_[i].type;
-    field.column = meanings_[i].kind;
-    // What a file has today does not limit what next month's will have.
-    if (field.type == qiroFieldTypeString) {
+    if (signs[i]) {
+      field.type = column.type(*signs[i]);
+      field.column = column.kind(*signs[i]);
+    } else {
+      // What a file has today does not limit what next month's will have.
+      field.type = qiroFieldTypeString;
       field.length = kAnyLength;
-      field.precision = static_cast<std::int32_t>(std::max<std::size_t>(columns[i].length(), 1));
+      field.precision = static_cast<std::int32_t>(std::max<std::size_t>(column.length(), 1));
     }
     info_->fields.push_back(std::move(field));
+    const bool isPlain = signs[i] == DecimalSign::point && !column.hasCommas();
+    decimals_.push_back(isPlain ? std::nullopt : signs[i]);
   }
-  starts_.erase(starts_.begin());
-  samples_ = samplesOf(*source_);
+}
+
+void TextRows::tellNumbers() const {
+  for (const DecimalSign sign : {DecimalSign::comma, DecimalSign::point}) {
+    std::wstring names;
+    for (std::size_t i = 0; i < decimals_.size(); ++i)
+      if (decimals_[i] == sign) names += (names.empty() ? L"'" : L", '") + info_->fields[i + 1].name + L"'";
+    const std::wstring written = sign == DecimalSign::comma ? L"1.234,5" : L"1,234.5";
+    if (!names.empty()) Losses::tell(L"numbers like " + written + L" became 1234.5 in " + names);
+  }
 }
 
 bool TextRows::isUpToDate() const {
@@ -250,81 +288,11 @@ std::vector<std::string> TextRows::samplesOf(const RandomFile& file) const {
   return samples;
 }
 
-std::vector<std::string> TextRows::values(FileWindow& file, std::int64_t row) const {
+std::string_view TextRows::line(FileWindow& file, std::int64_t row) const {
   const auto index = static_cast<std::size_t>(row);
-  std::vector<std::string> values = split(file.read(starts_[index], starts_[index + 1] - starts_[index]));
-  if (!areThere())
-    throw Failure{E_FAIL, L"'" + source_->path() + L"' was written anew while it was read; read it again."};
-  return values;
-}
-
-// A line end inside quotes belongs to its value; outside, CR ends a line as well as LF. Empty lines are no rows.
-// Quotes stand around a whole value: elsewhere they are letters, as in 5" pipe.
-void TextRows::findRows(FileWindow& file) {
-  const std::uint64_t size = file_->size();
-  std::uint64_t at = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
-  std::uint64_t start = at;
-  const auto beginning = static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at));
-  const bool isOfTabs = String(source_->path()).EndsWithNoCase(L".tab");
-  separator_ = isOfTabs ? '\t' : separatorIn(file.read(at, beginning));
-  bool quoted = false, content = false;
-  bool isBefore = true;  // a value: here, and behind quotes that have just ended, they may begin
-  while (at < size) {
-    const std::string block(
-        file.read(at, static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at))));
-    for (std::size_t i = 0; i < block.size(); ++i) {
-      const char c = block[i];
-      const bool isEnd = c == '\n' || c == '\r';
-      content = content || !isEnd;
-      if (c == '"' && (quoted || isBefore)) {
-        isBefore = quoted;
-        quoted = !quoted;
-        continue;
-      }
-      if (quoted) continue;
-      isBefore = isEnd || c == separator_ || (isBefore && c == ' ');
-      if (!isEnd) continue;
-      if (content) starts_.push_back(start);
-      start = at + i + 1;
-      content = false;
-    }
-    at += block.size();
-  }
-  if (content) starts_.push_back(start);
-  starts_.push_back(size);
-}
-
-// Blanks around a value are the separators': "Mainz, 50". Those inside quotes are its own.
-std::vector<std::string> TextRows::split(std::string_view line) const {
-  std::vector<std::string> values(1);
-  bool quoted = false;
-  std::size_t own = 0;  // what was in quotes, of the last value
-  const auto end = [&] {
-    while (values.back().size() > own && values.back().back() == ' ') values.back().pop_back();
-    own = 0;
-  };
-  for (std::size_t i = 0; i < line.size(); ++i) {
-    const char c = line[i];
-    if (quoted && c == '"' && i + 1 < line.size() && line[i + 1] == '"') {
-      values.back() += '"', ++i;
-    } else if (c == '"' && (quoted || values.back().empty())) {
-      quoted = !quoted;
-      own = values.back().size();
-    } else if (!quoted && c == separator_) {
-      end();
-      if (std::cmp_equal(values.size(), Fields::kMost))
-        throw Failure{E_FAIL, L"'" + source_->path() + L"' has more columns than a table can have."};
-      values.emplace_back();
-    } else if (!quoted && c == ' ' && values.back().empty()) {
-      continue;
-    } else if (!quoted && (c == '\n' || c == '\r')) {
-      break;
-    } else {
-      values.back() += c;
-    }
-  }
-  end();
-  return values;
+  const std::string_view line = file.read(starts_[index], starts_[index + 1] - starts_[index]);
+  if (!areThere()) refuse(L"was written anew while it was read; read it again.");
+  return line;
 }
 
 std::shared_ptr<const TextRows> TextTable::rows() {

@@ -1,6 +1,6 @@
-// A delimited text file as a table that is read: the names of the fields in its first line, their types
-// from what stands in the rows (tablesigns.h). One pass finds the rows and the types; each reader then reads rows where they lie. When another
-// program has written to the file, the next question finds them anew, and readers that have begun say so.
+// A delimited text file as a table that is read: the names of the fields in its first line, their types from what
+// stands in the rows (tablesigns.h). One pass finds the rows and the types; each reader then reads rows where they lie.
+// When another program has written to the file, the next question finds them anew, and readers that have begun say so.
 #pragma once
 
 #include <mutex>
@@ -19,8 +19,13 @@ class TextRows {
   const std::shared_ptr<TableInfo>& info() const { return info_; }
   const RandomFile& file() const { return *file_; }
   std::int64_t count() const { return static_cast<std::int64_t>(starts_.size()) - 1; }
-  std::vector<std::string> values(FileWindow& file, std::int64_t row) const;
-  const TextColumn::Meaning& meaning(std::size_t column) const { return meanings_[column]; }
+  char separator() const { return separator_; }
+  // The sign before decimals in a column of numbers where it is no point, or where others stand between thousands.
+  std::optional<DecimalSign> decimalIn(std::size_t column) const { return decimals_[column]; }
+  // To who copies them: scripts may have read the texts that they were.
+  void tellNumbers() const;
+  // Good until the next call.
+  std::string_view line(FileWindow& file, std::int64_t row) const;
 
   // Whether nobody has written to the file since, or another one lies there.
   bool isUpToDate() const;
@@ -29,8 +34,9 @@ class TextRows {
   bool areIn(const TextRows& later) const;
 
  private:
-  void findRows(FileWindow& file);
-  std::vector<std::string> split(std::string_view line) const;
+  void findRows();
+  void addFields(std::span<const std::string> names, std::span<const TextColumn> columns);
+  [[noreturn]] void refuse(const std::wstring& reason) const;
   std::vector<std::string> samplesOf(const RandomFile& file) const;
 
   std::shared_ptr<const RandomFile> source_;
@@ -41,7 +47,7 @@ class TextRows {
   std::vector<std::uint64_t> starts_;  // of the rows, and the end of the last one
   std::vector<std::string> samples_;   // by which they are recognised
   std::shared_ptr<TableInfo> info_;
-  std::vector<TextColumn::Meaning> meanings_;  // of the columns
+  std::vector<std::optional<DecimalSign>> decimals_;
 };
 
 class TextTable final : public TableStore {

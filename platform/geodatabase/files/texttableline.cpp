@@ -1,0 +1,72 @@
+#include "platform/geodatabase/files/texttableline.h"
+
+#include <algorithm>
+
+#include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/schema/fieldobject.h"
+
+namespace qiro::store {
+namespace {
+
+bool isLineEnd(char c) { return c == '\n' || c == '\r'; }
+
+}  // namespace
+
+TextTableLine::TextTableLine(char separator) : separator_(separator) {
+  for (const char stop : {separator, '\n', '\r'}) stops_[static_cast<unsigned char>(stop)] = stop != '\0';
+}
+
+std::size_t TextTableLine::cut(std::string_view text, bool isLast) {
+  values_.clear();
+  if (!written_.empty()) written_.clear();
+  if (text.empty()) return 0;
+  if (isLineEnd(text.front())) return 1;
+  const char* const end = text.data() + text.size();
+  for (const char* at = text.data();; ++at) {
+    while (at != end && *at == ' ') ++at;
+    at = at != end && *at == '"' ? addQuoted(at, end) : addPlain(at, end);
+    if (at == end) return isLast ? text.size() : 0;
+    if (isLineEnd(*at)) return static_cast<std::size_t>(at + 1 - text.data());
+  }
+}
+
+const char* TextTableLine::addPlain(const char* at, const char* end) {
+  const char* const start = at;
+  while (at != end && !isStop(*at)) ++at;
+  const char* last = at;
+  while (last != start && last[-1] == ' ') --last;
+  add({{start, last}});
+  return at;
+}
+
+const char* TextTableLine::addQuoted(const char* at, const char* end) {
+  const char* const start = at + 1;
+  const char* const closing = std::find(start, end, '"');
+  if (closing != end && closing + 1 != end && isStop(closing[1])) {
+    add({{start, closing}, true});
+    return closing + 1;
+  }
+  std::string& value = written_.emplace_back();
+  std::size_t own = 0;  // of its letters stand in the quotes, with their blanks
+  bool isInside = true;
+  for (at = start; at != end && (isInside || !isStop(*at)); ++at) {
+    if (isInside && *at == '"') {
+      const bool isDoubled = at + 1 != end && at[1] == '"';  // stands for itself
+      if (!isDoubled) {
+        isInside = false, own = value.size();
+        continue;
+      }
+      ++at;
+    }
+    value += *at;
+  }
+  while (!isInside && value.size() > own && value.back() == ' ') value.pop_back();
+  add({value, true});
+  return at;
+}
+
+void TextTableLine::add(Value value) {
+  if (values_.size() <= static_cast<std::size_t>(Fields::kMost)) values_.push_back(value);
+}
+
+}  // namespace qiro::store

@@ -1,0 +1,154 @@
+// What people mean by the signs in their text tables.
+#include <fstream>
+
+#include "platform/text/numbers.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+struct Case {
+  std::string lines;   // "|" ends each but the last
+  const char* values;  // of the columns, one after the other: texts in quotes, numbers without
+};
+
+class TextTables : public ::testing::Test {
+ protected:
+  std::string valuesIn(const std::string& bytes, const wchar_t* name = L"table.csv") {
+    std::ofstream(folder.path() / name, std::ios::binary) << bytes;
+    ComPtr<IWorkspace> workspace;
+    ComPtr<ITable> table;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, workspace.out()));
+    EXPECT_OK(query<IFeatureWorkspace>(workspace)->OpenTable(name, table.out()));
+    ComPtr<IFields> fields;
+    std::int32_t count = 0;
+    EXPECT_OK(table->get_Fields(fields.out()));
+    EXPECT_OK(fields->get_FieldCount(&count));
+    std::string result;
+    names_.clear();
+    for (std::int32_t i = 1; i < count; ++i) {
+      ComPtr<IField> field;
+      BString its;
+      EXPECT_OK(fields->get_Field(i, field.out()));
+      field->get_Name(its.out());
+      names_ += (i > 1 ? " " : "") + narrow(its.view());
+      result += (i > 1 ? "; " : "") + columnOf(*table, i);
+    }
+    return result;
+  }
+  static std::string columnOf(ITable& table, std::int32_t field) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    std::string result;
+    EXPECT_OK(table.Search(nullptr, VARIANT_TRUE, rows.out()));
+    while (rows->NextRow(row.out()) == S_OK) {
+      Variant value;
+      EXPECT_OK(row->get_Value(field, value.out()));
+      const std::string text = narrow(value.text().view());
+      result += (result.empty() ? "" : " ") + (value.isEmpty()  ? "-"
+                                               : value.isText() ? "'" + text + "'"
+                                                                : text);
+    }
+    return result;
+  }
+  static std::string linesOf(std::string text) {
+    std::ranges::replace(text, '|', '\n');
+    return text;
+  }
+
+  TemporaryFolder folder;
+  std::string names_;  // of the columns that were read last
+};
+
+TEST_F(TextTables, TellByAllColumnsWhichSignStandsBeforeDecimals) {
+  const Case cases[] = {
+      {"Ort;Einwohner;ha|A;1.234;9,5|B;567;30,25", "'A' 'B'; 1234 567; 9.5 30.25"},
+      {"\"Ort\";\"Einwohner\";\"ha\"|\"A\";\"1.234\";\"9,5\"|\"B\";\"567\";\"30,25\"",
+       "'A' 'B'; 1234 567; 9.5 30.25"},
+      {"Ort\tEinwohner\tha|A\t1.234\t9,5|B\t567\t30,25", "'A' 'B'; 1234 567; 9.5 30.25"},
+      {"Town\tPeople\tarea|A\t1,234\t9.5|B\t567\t30.25", "'A' 'B'; 1234 567; 9.5 30.25"},
+      // Nothing, or as much as it, says the contrary.
+      {"Ort;Einwohner|A;1.234|B;567", "'A' 'B'; '1.234' '567'"},
+      {"Town\tPeople|A\t1,234", "'A'; '1,234'"},
+      {"id;h|1;123.456|2;98.765", "1 2; '123.456' '98.765'"},
+      {"Ort;lat;ha;Einwohner|A;48.123456;9,5;1.234", "'A'; 48.123456; 9.5; '1.234'"},
+      {"Ort;lat;Einwohner|A;48.12;1.234|B;49.2;567", "'A' 'B'; 48.12 49.2; '1.234' '567'"},
+      {"id;lat;h|1;48.12;123.456", "1; 48.12; 123.456"},
+      {"id;ha;km|1;9,5;1,234", "1; 9.5; 1.234"},
+      // Signs between thousands alone may be those of an address.
+      {"Land;Einwohner;Haushalte|BY;1.234.567;1.234", "'BY'; '1.234.567'; '1.234'"},
+      {"Land;Einwohner;Haushalte|BY;1.234.567;1.234|HB;569;1.234,5", "'BY' 'HB'; 1234567 569; 1234 1234.5"},
+      {"host;ha;n|192.168.178.101;9,5;1.234|192.168.178.102;1,2;7",
+       "'192.168.178.101' '192.168.178.102'; 9.5 1.2; 1234 7"},
+      // Between commas a value with one may be a list.
+      {"Town,m|A,1.234|B,7", "'A' 'B'; 1.234 7"},
+      {"Town,People,lat|A,\"1,234\",9.5|B,567,7", "'A' 'B'; '1,234' '567'; 9.5 7"},
+      {"Ort,Ew,ha|A,1.234,\"9,5\"", "'A'; '1.234'; '9,5'"},
+  };
+  for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
+}
+
+TEST_F(TextTables, LeaveAsTextsWhatWouldNotComeOutAsItWentIn) {
+  for (const char* const value :
+       {"01067", "12345678901234567890", "+7", "9,5 ha", "12,5 %", "1'234", "-", "1.23.45", "05.07.2024",
+        "05/07/2024", "2024-07-05", "NAN", "1,2,3", "0.123.456", "9,5,"})
+    EXPECT_EQ(valuesIn("id;x;ha\n1;" + std::string(value) + ";9,5\n"),
+              "1; '" + std::string(value) + "'; 9.5");
+}
+
+TEST_F(TextTables, AreCutWhereTheirLinesAreDividedAlike) {
+  const Case cases[] = {
+      {"\"Gemeinde\";\"Einwohner, insgesamt\";\"ha\"|\"A\";\"7\";\"9,5\"", "'A'; 7; 9.5"},
+      {"Gemeinde;Fläche, ha|A;9,5|B;7,25", "'A' 'B'; 9.5 7.25"},
+      {"Tiefe 0,5 m;Tiefe 1,0 m|8,1;9,4", "8.1; 9.4"},
+      {"id,lat;lon,name|1,48.1;9.2,Ulm", "1; '48.1;9.2'; 'Ulm'"},
+      {"id,\"lat;lon\"|1,\"48.1;9.2\"", "1; '48.1;9.2'"},
+      {"id,tags,n|1,a;b,2", "1; 'a;b'; 2"},
+      {"ha|9,5|1,25", "9.5 1.25"},
+      {"People|1,234,567|567", "1234567 567"},
+      {"Menge|9,5 kg|7,25 kg", "'9,5 kg' '7,25 kg'"},
+      {"Gemeinden, Stand 2023|Ort;Ew;ha|A;1.234;9,5|B;7;1,5",
+       "'Ort' 'A' 'B'; 'Ew' '1.234' '7'; 'ha' '9,5' '1,5'"},
+  };
+  for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
+  EXPECT_EQ(valuesIn("a;b\tc;d\n1;2\t3;4\n", L"places.tab"), "'1;2'; '3;4'");
+}
+
+// Programs for statistics give each row a name, and the column of these none.
+TEST_F(TextTables, HaveTheirNamesAboveTheRightColumns) {
+  const Case cases[] = {
+      {"\"town\",\"ha\"|\"1\",\"Ulm\",7|\"2\",\"Au\",9", "1 2; 'Ulm' 'Au'; 7 9"},
+      {"town\tha|1\tUlm\t7", "1; 'Ulm'; 7"},
+      {"id,street|1,Long Lane, Ulm", "1; 'Long Lane'; 'Ulm'"},
+  };
+  const char* const names[] = {"Field1 town ha", "Field1 town ha", "id street Field3"};
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(valuesIn(linesOf(cases[i].lines)), cases[i].values);
+    EXPECT_EQ(names_, names[i]);
+  }
+}
+
+TEST_F(TextTables, MeanTheSameInWideLetters) {
+  std::string wide = "\xFF\xFE";
+  for (const char c : std::string("Ort\tEw\tha\r\nA\t1.234\t9,5\r\nB\t567\t3\r\n")) wide += c, wide += '\0';
+  EXPECT_EQ(valuesIn(wide, L"wide.txt"), "'A' 'B'; 1234 567; 9.5 3");
+}
+
+// Of a block of the file, and longer than one.
+TEST_F(TextTables, HaveLinesOfAnyLength) {
+  const std::string longest(700'000, 'x');
+  std::string text = "id;note\n", ids, notes;
+  for (int i = 0; i < 60; ++i) {
+    const std::string note =
+        i == 30 ? longest : "\"" + std::string(9'999, 'a') + "\n\"\"" + std::to_string(i) + "\"";
+    text += std::to_string(i) + ";" + note + "\n";
+    ids += (i ? " " : "") + std::to_string(i);
+    notes +=
+        (i ? " '" : "'") + (i == 30 ? longest : std::string(9'999, 'a') + "\n\"" + std::to_string(i)) + "'";
+  }
+  EXPECT_TRUE(valuesIn(text) == ids + "; " + notes);
+}
+
+}  // namespace
+}  // namespace qiro::test
