@@ -1,8 +1,7 @@
-// Gives conditions the meaning that they have in files, where PostgreSQL refuses them or answers otherwise:
+// Gives conditions the meaning that they have in files, where PostgreSQL refuses them or answers otherwise. What is
+// written beside a field has its type already (store/typedcondition.h).
 //
-//   NAME = 5          a column of texts is compared with the text '5'
-//   POP = '5'         a column of numbers with the number that the text has
-//   POP < 'many'      a text that has none is greater than every number
+//   NAME = POP        a text is compared by the number that it has, and equal to none if it has none
 //   NAME < 'b'        texts have the order of their letters' numbers, whatever the database's collation is
 //   POP * 100000 > 5  whole numbers have no end
 #pragma once

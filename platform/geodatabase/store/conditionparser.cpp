@@ -131,6 +131,7 @@ class Parser {
   // Tokens
 
   void step() {
+    end_ = token_.start + token_.source.size();
     token_ = ahead_ ? *ahead_ : words_.next();
     ahead_.reset();
   }
@@ -159,9 +160,6 @@ class Parser {
 
   // Depth: that of the phrases that are being read, and that of the trees made from them.
 
-  void grow() {
-    if (++height_ > kDeepest) tooDeep();
-  }
   [[noreturn]] void tooDeep() const { words_.refuse(L"it is nested too deeply."); }
 
   // Tells who has written the operator or function that stands here, with what follows it.
@@ -180,12 +178,15 @@ class Parser {
   Expression expression(Level least) {
     if (++depth_ > kDeepest) tooDeep();
     const int heightOfOthers = std::exchange(height_, 0);
-    Expression result = operand();
-    grow();
-    for (const Infix* infix; (infix = infixHere()) && infix->level >= least;) {
-      result = marked([&] { return withInfix(std::move(result), *infix); });
-      grow();
-    }
+    const std::size_t start = token_.start;
+    const auto grow = [&](Expression whole) {
+      if (++height_ > kDeepest) tooDeep();
+      whole.start = static_cast<std::uint32_t>(start), whole.end = static_cast<std::uint32_t>(end_);
+      return whole;
+    };
+    Expression result = grow(operand());
+    for (const Infix* infix; (infix = infixHere()) && infix->level >= least;)
+      result = grow(marked([&] { return withInfix(std::move(result), *infix); }));
     height_ = std::max(height_, heightOfOthers);
     --depth_;
     return result;
@@ -565,6 +566,7 @@ class Parser {
   ConditionWords words_;
   Token token_;
   std::optional<Token> ahead_;
+  std::size_t end_ = 0;  // of the token before
   int depth_ = 0;
   int height_ = 0;
   int queries_ = 0;  // that are being read

@@ -4,6 +4,7 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -36,6 +37,11 @@ void ConditionWords::refuse(const std::wstring& reason) const {
   const std::wstring text(text_.substr(0, shown));
   throw Failure{E_INVALIDARG, L"The expression '" + text + (text_.size() > shown ? L"…" : L"") +
                                   L"' is not valid: " + reason};
+}
+
+std::wstring ConditionWords::written(const Expression& part) const {
+  if (part.end == 0) return fromUtf8(sqlOf(part, Dialect()));
+  return std::wstring(text_.substr(part.start, part.end - part.start));
 }
 
 Token ConditionWords::next() {

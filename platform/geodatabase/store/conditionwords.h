@@ -1,8 +1,7 @@
 // The words and signs of a condition, one after another.
 #pragma once
 
-#include <string>
-#include <string_view>
+#include "platform/geodatabase/condition.h"
 
 namespace qiro::store {
 
@@ -25,6 +24,7 @@ class ConditionWords {
 
   Token next();
   [[noreturn]] void refuse(const std::wstring& reason) const;
+  std::wstring written(const Expression& part) const;  // as it stands in the text
 
  private:
   std::size_t endOfQuoted(wchar_t closing) const;

@@ -10,6 +10,7 @@
 #include "platform/com/varianttext.h"
 #include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/comparednumbers.h"
 #include "platform/geodatabase/store/conditionwords.h"
 #include "platform/geodatabase/store/usersclock.h"
 #include "platform/os/utf8.h"
@@ -193,33 +194,36 @@ class Typing {
     const bool isCounted = value.kind == Kind::call && (value.text == kMoment || value.text == kDaysLater);
     if (isCounted) return knowsZone(value.parts[0]);
     const std::vector<Expression*> choices = choicesOf(value);
-    const bool isWritten = value.kind == Kind::date || value.kind == Kind::text || value.kind == Kind::null;
-    return isWritten || (!choices.empty() &&
-                         std::ranges::all_of(choices, [&](Expression* each) { return knowsZone(*each); }));
+    const bool isConstant = value.kind == Kind::date || value.kind == Kind::text || value.kind == Kind::null;
+    return isConstant || (!choices.empty() &&
+                          std::ranges::all_of(choices, [&](Expression* each) { return knowsZone(*each); }));
   }
 
-  // A range or a list whose dates differ in their zones: each is compared by its own.
-  bool comparesApart(Expression& operation) {
-    std::vector<Expression>& parts = operation.parts;
-    if (parts[0].valueType != Type::date) return false;
+  // A range or a list whose dates differ in their zones, and one of fields that may: 5 IN (POP, ZONE).
+  bool comparesApart(std::vector<Expression>& parts) {
+    if (parts[0].valueType != Type::date)
+      return isConstant(parts[0]) && !std::ranges::all_of(parts, isConstant);
     for (Expression& part : parts)
       if (part.kind == Kind::text) makeMoment(part, parts.data());
     std::set<std::string> zones;
     for (const Expression& part : parts)
       if (part.kind == Kind::date) zones.insert(zoneOf(part));
-    if (zones.size() < 2) return false;
+    return zones.size() > 1;
+  }
+  void compareEach(Expression& operation) {
+    std::vector<Expression>& parts = operation.parts;
     const bool isRange = operation.operation == Operator::between;
     std::vector<Expression> comparisons;
     for (std::size_t i = 1; i < parts.size(); ++i) {
       const Operator compares = !isRange ? Operator::equal : i == 1 ? Operator::atLeast : Operator::atMost;
       comparisons.push_back(typed(operationOn({parts[0], std::move(parts[i])}, compares)));
-      compare(allOf(comparisons.back().parts));
+      settleOperation(comparisons.back());
     }
     operation = operationOn(std::move(comparisons), isRange ? Operator::allOf : Operator::anyOf);
-    return true;
   }
 
-  void compare(const std::vector<Expression*>& values) {
+  // The first value with each of the others.
+  void compare(const std::vector<Expression*>& values, By by = By::equality) {
     const auto first = [&](Type type) {
       return std::ranges::find(values, type, [](Expression* value) { return value->valueType; });
     };
@@ -231,31 +235,9 @@ class Typing {
       makeGuids(values);
     } else if (has(Type::truth)) {
       for (Expression* const value : values) makeTruth(*value);
-    }
-  }
-
-  void compareOrder(std::vector<Expression>& parts) {
-    compareNumbers(parts, true);
-    compare(allOf(parts));
-  }
-  // Letter by letter 104 comes before 9. Equal to a text is the number as it was written: 01067.
-  void compareNumbers(std::vector<Expression>& parts, bool isOrder = false) const {
-    const auto read = [&](Type type) {
-      return std::ranges::find_if(parts, [&](const Expression& part) {
-        return part.valueType == type && (part.kind == Kind::column || part.kind == Kind::call);
-      });
-    };
-    const auto number = read(Type::number), text = read(Type::text);
-    for (Expression& part : parts) {
-      const bool isNoNumber =
-          part.kind == Kind::text && !part.text.empty() && !qiro::numberIn(toUtf8(part.text));
-      if (number != parts.end() && isNoNumber)
-        refuse(L"'" + part.text + L"' is no number, and " + written(*number) + L" is one.");
-      if (text == parts.end() || part.valueType != Type::number) continue;
-      if (isOrder)
-        refuse(written(*text) + L" is a text, and " + written(part) +
-               L" is a number. In quotes numbers are compared letter by letter.");
-      if (part.kind == Kind::number) part = leaf(Kind::text, part.text);
+    } else {
+      for (std::size_t i = 1; i < values.size(); ++i)
+        compareNumbers(foundBy(*values[0]), foundBy(*values[i]), by, words_);
     }
   }
 
@@ -271,7 +253,7 @@ class Typing {
   [[noreturn]] void refuseDate(const std::wstring& what) const {
     refuse(what + L" Dates are written as 2024-07-05 or 2024-07-05 12:30:00.");
   }
-  static std::wstring written(const Expression& value) { return fromUtf8(sqlOf(value, Dialect())); }
+  std::wstring written(const Expression& value) const { return words_.written(value); }
 
   // `beside`: the date that it is compared with.
   void makeMoment(Expression& value, const Expression* beside = nullptr) {
@@ -468,24 +450,24 @@ class Typing {
       case Operator::less:
       case Operator::atLeast:
         compareWithMonth(parts[0], parts[1]);
-        return compareOrder(parts);
+        return compare(allOf(parts), By::order);
       case Operator::atMost:
       case Operator::more:
         compareWithMonth(parts[1], parts[0]);
-        return compareOrder(parts);
-      case Operator::equal:
-      case Operator::unequal:
+        return compare(allOf(parts), By::order);
       case Operator::same:
       case Operator::inQuery:
-        compareNumbers(parts);
         return compare(allOf(parts));
+      case Operator::equal:
+      case Operator::unequal:
+        compare(allOf(parts));
+        return compareInBothForms(operation);
       case Operator::between:
-        if (!comparesApart(operation)) compareOrder(parts);
-        return;
+        return comparesApart(parts) ? compareEach(operation) : compare(allOf(parts), By::order);
       case Operator::inList:
-        compareNumbers(parts);
-        if (!comparesApart(operation)) compare(allOf(parts));
-        return;
+        if (comparesApart(parts)) return compareEach(operation);
+        compare(allOf(parts));
+        return compareInBothForms(operation);
       case Operator::like:
       case Operator::glob:
       case Operator::joined:

@@ -72,7 +72,7 @@ TEST(RowFilter, KnowsTheIdsThatMayPass) {
       {L"FID = 3 OR NUM = 1", 0, 9},
       {L"NOT FID < 3", 0, 9},
       {L"FID + 1 = 3", 0, 9},
-      {L"FID = '3'", 0, 9},
+      {L"FID = '3'", 3, 3},
   };
   for (const auto& each : cases) {
     RowQuery query;

@@ -11,12 +11,12 @@ namespace {
 class TypedConditions {
  public:
   std::wstring truth(int depth) {
-    switch (below(depth > 0 ? 18 : 9)) {
+    switch (below(depth > 0 ? 19 : 9)) {
       case 12:
         return any() + pick({L" IN ", L" NOT IN "}) + L"(SELECT " + any() + rows(depth) + L")";
       case 13:
-        return any() + pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) + L"(SELECT " +
-               pick({L"max(", L"min(", L"count("}) + any() + L")" + rows(depth) + L")";
+        return any() + pick({L" = ", L" <> ", L" IS "}) + L"(SELECT " + pick({L"max(", L"min(", L"count("}) +
+               any() + L")" + rows(depth) + L")";
       case 14:
         // Of numbers alone: on a server the rows of a query have one type.
         return number(depth) + L" IN (SELECT abs(" + number(depth - 1) + L")" + rows(depth) + L")";
@@ -27,12 +27,15 @@ class TypedConditions {
                pick(
                    {L"IN (SELECT DAY", L"NOT IN (SELECT DAY", L"< (SELECT max(DAY)", L"= (SELECT min(DAY)"}) +
                rows(depth) + L")";
+      case 18:
+        return pick({L"NUM < (SELECT max(VAL)", L"VAL >= (SELECT min(NUM + 1)", L"ONE > (SELECT count(NAME)",
+                     L"NAME < (SELECT max(upper(NAME))", L"upper(NAME) >= (SELECT min(NAME)"}) +
+               rows(depth) + L")";
       case 17:
         return L"(" + any() + pick({L"", L" IS TRUE", L" IS NOT TRUE", L" IS FALSE", L" = TRUE"}) + L")";
       case 8:
-        return pick({L"NAME", L"NUM", L"VAL", L"'2'", L"upper(NAME)"}) +
-               pick({L" = ", L" <> ", L" < ", L" >= ", L" IS "}) +
-               pick({L"2", L"'1'", L"'x'", L"NAME", L"NUM", L"(NUM + 1)", L"(VAL * 2)"});
+        return pick({L"NAME", L"NUM", L"VAL", L"'2'", L"upper(NAME)"}) + pick({L" = ", L" <> ", L" IS "}) +
+               pick({L"2", L"'1'", L"NAME", L"NUM", L"(NUM + 1)", L"(VAL * 2)"});
       case 0:
         return number(depth) + pick({L" = ", L" <> ", L" < ", L" <= ", L" > ", L" >= "}) + number(depth);
       case 1:
@@ -65,6 +68,7 @@ class TypedConditions {
     return pick({L"NUM", L"VAL", L"ONE", L"NAME", L"upper(NAME)", L"(NUM + 1)", L"(VAL * 2)", L"2", L"'2'",
                  L"CAST(NUM AS TEXT)"});
   }
+  std::wstring plain() { return pick({L"NUM", L"VAL", L"ONE", L"(NUM + 1)", L"(VAL * 2)", L"2"}); }
   // What stands behind the columns of a query; it may go with the row outside.
   std::wstring rows(int depth) {
     const std::wstring own =
@@ -77,8 +81,9 @@ class TypedConditions {
         return pick({L"floor(", L"ceil(", L"trunc(", L"sign(", L"abs(", L"round(", L"sqrt(", L"length("}) +
                any() + L")";
       case 15:
-        return pick({L"mod(", L"instr(", L"coalesce(", L"nullif(", L"min(", L"max("}) + any() + L", " +
-               any() + L")";
+        return below(2)
+                   ? pick({L"mod(", L"instr("}) + any() + L", " + any() + L")"
+                   : pick({L"coalesce(", L"nullif(", L"min(", L"max("}) + plain() + L", " + plain() + L")";
       case 12:
         return L"(" + truth(depth - 1) + L")";
       case 13:
@@ -259,7 +264,7 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"strftime('%Y', DAY) = '2024'", L"EXTRACT(YEAR FROM DAY) = 2024", L"EXTRACT(DAY FROM DAY) < 3",
         L"SUBSTRING(NAME FROM 2 FOR 1) = 'a'", L"date(DAY) = '2024-01-02'", L"DAY < CURRENT_TIMESTAMP",
         L"substr(NAME, -1) = 'b'", L"hex(NAME) = '6162'", L"things.NUM IS 2", L"NAME IN (2, 'b')",
-        L"NUM IN ('1', 'b', 3)", L"NAME BETWEEN 1 AND 'b'", L"NUM BETWEEN '1' AND 'b'",
+        L"NUM IN ('1', 3)", L"NAME BETWEEN '1' AND 'b'", L"NUM BETWEEN '1' AND '2'",
         L"NUM = (SELECT max(NUM) FROM things)",
         L"EXISTS (SELECT * FROM Things t WHERE t.num > things.NUM + 2)",
         L"NUM IN (SELECT NUM FROM things GROUP BY NUM HAVING count(*) > 14)",
@@ -302,10 +307,10 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"coalesce(NAME, 0) = 0", L"coalesce(NAME, 0) <> 0", L"coalesce(NAME, 0) = 2",
         L"coalesce(NUM, 'x') IN ('2')", L"coalesce(NUM, NAME) IN (SELECT '2' FROM things)",
         L"coalesce(NUM, 'none') = 'none'", L"coalesce(NUM, NAME) IN (2, 'b')",
-        L"coalesce(VAL, NAME, DAY) > 0.5", L"coalesce(DAY, 'x') > '2024-01-03'",
+        L"coalesce(VAL, NAME, DAY) = 0.5", L"coalesce(DAY, 'x') > '2024-01-03'",
         L"CASE WHEN NUM > 1 THEN NAME ELSE NUM END = 1",
-        L"CASE NUM WHEN 'b' THEN 1 WHEN 2 THEN 'c' END IS NULL", L"coalesce(NUM, NAME) || '' = '2'",
-        L"coalesce(NUM, NAME) BETWEEN 1 AND 2", L"coalesce(NUM, 'x') LIKE 'X'",
+        L"CASE NUM WHEN '1' THEN 1 WHEN 2 THEN 'c' END IS NULL", L"coalesce(NUM, NAME) || '' = '2'",
+        L"coalesce(NUM, NAME) IN ('1', 2)", L"coalesce(NUM, 'x') LIKE 'X'",
         L"coalesce(coalesce(NUM, 'x'), 1) = 'x' OR NOT coalesce(NAME, 0) = 'b'",
         // kinds, parts of texts, bits
         L"typeof(NUM) = 'integer'", L"typeof(VAL) = 'real'", L"typeof(NAME) = 'null'",
@@ -313,12 +318,19 @@ TEST_F(SameMeaningOnServer, OfConditionsInAFile) {
         L"substr(NAME, -2, 1) = 'a'", L"substr(NAME, 0, 2) = 'a'", L"substr(NAME, -9, 8) = 'a'",
         L"NUM << 1 = 4", L"NUM << 70 = 0", L"NUM << -1 = 1", L"-NUM >> 1 = -1", L"-NUM >> 99 = -1"})
     expectSame(text);
-  for (const wchar_t* const text :
-       {L"NUM IN (SELECT DAY FROM things)", L"DAY > (SELECT max(VAL) FROM things)"}) {
+  const std::pair<const wchar_t*, const char*> refused[] = {
+      {L"NUM IN (SELECT DAY FROM things)", "is a date"},
+      {L"DAY > (SELECT max(VAL) FROM things)", "is a date"},
+      {L"NUM IN ('1', 'b', 3)", "'b' is no number"},
+      {L"NUM BETWEEN '1' AND 'b'", "'b' is no number"},
+      {L"NAME BETWEEN 1 AND 'b'", "NAME is a text"},
+      {L"NAME < (SELECT max(NUM) FROM things)", "NAME is a text"},
+  };
+  for (const auto& [text, words] : refused) {
     for (ITable* const table : {there.get(), inFile.get()}) {
       ComPtr<ICursor> cursor;
       EXPECT_NE(table->Search(where(text).get(), VARIANT_TRUE, cursor.out()), S_OK) << narrow(text);
-      EXPECT_NE(pendingError().find("is a date"), std::string::npos) << narrow(text);
+      EXPECT_NE(pendingError().find(words), std::string::npos) << narrow(text);
     }
   }
   const auto ordered = where(L"NUM > 0");

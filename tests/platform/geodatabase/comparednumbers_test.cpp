@@ -1,0 +1,150 @@
+// Numbers beside texts in conditions mean the same wherever the rows are.
+#include <fstream>
+
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/joinedtable.h"
+#include "tests/support/geodatabase.h"
+
+namespace qiro::test {
+namespace {
+
+struct Case {
+  const wchar_t* condition;
+  const char* found;  // the values of "num", or "! " and what the refusal says
+};
+
+class NumbersOnServer : public GeodatabaseOnServer {
+ protected:
+  void SetUp() override {
+    GeodatabaseOnServer::SetUp();
+    closeWorkspace();
+    ASSERT_EQ(ask("CREATE TABLE towns (id serial PRIMARY KEY, num int, zip text, ha float8); "
+                  "INSERT INTO towns (num, zip, ha) VALUES "
+                  "(1, '01067', 0.5), (2, '104', 104), (3, '9', 20.5), (4, '9,5', 9), (5, NULL, NULL)"),
+              "");
+    openWorkspace();
+    const auto there = add("on a server", *features, L"towns");
+
+    ComPtr<IWorkspace> file, memory, folderOfTexts;
+    const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"copy", nullptr, 0, nullptr));
+    ASSERT_OK(files->OpenFromFile(folder.file(L"copy.gdb").c_str(), 0, file.out()));
+    ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                  ->CreateNewScratchWorkspace(memory.out()));
+    for (const auto& target : {file, memory}) copyTable(*there, L"towns", *target);
+    const auto inFile = add("in a geodatabase", *query<IFeatureWorkspace>(file), L"towns");
+    add("in memory", *query<IFeatureWorkspace>(memory), L"towns");
+
+    std::ofstream(folder.path() / "towns.csv")
+        << "num;zip;ha\n1;01067;0,5\n2;104;104\n3;9;20,5\n4;\"9,5\";9\n5;;\n";
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
+                  ->OpenFromFile(folder.path().wstring().c_str(), 0, folderOfTexts.out()));
+    const auto inText = add("in a text table", *query<IFeatureWorkspace>(folderOfTexts), L"towns.csv");
+
+    ComPtr<IRelationshipClass> same;
+    ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"same", query<IObjectClass>(inText).get(), L"num",
+                                          query<IObjectClass>(inFile).get(), L"num", L"", L"",
+                                          qiroRelCardinalityOneToMany, same.out()));
+    ComPtr<ITable> both;
+    ASSERT_OK(joinTables(inFile.get(), same.get(), qiroLeftOuterJoin, both.out()));
+    stores_.push_back({"in a join", both});
+  }
+  ComPtr<ITable> add(const char* name, IFeatureWorkspace& place, const wchar_t* table) {
+    EXPECT_OK(place.OpenTable(table, stores_.emplace_back(name).table.out()));
+    return stores_.back().table;
+  }
+
+  void expect(std::initializer_list<Case> cases) {
+    for (const Case& each : cases)
+      for (const Store& store : stores_) {
+        const std::string found = numbersIn(*store.table, each.condition);
+        const bool isRight =
+            *each.found == '!' ? found.find(each.found + 2) != found.npos : found == each.found;
+        EXPECT_TRUE(isRight) << narrow(each.condition) << " " << store.name << "\n  finds " << found
+                             << "\n  not   " << each.found;
+      }
+  }
+
+  struct Store {
+    const char* name;
+    ComPtr<ITable> table;
+  };
+  std::vector<Store> stores_;
+
+ private:
+  static std::string numbersIn(ITable& table, const wchar_t* condition) {
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    std::string found;
+    std::int32_t field = -1;
+    if (FAILED(table.FindField(L"num", &field)) || field < 0) table.FindField(L"towns.num", &field);
+    if (FAILED(table.Search(where(condition).get(), VARIANT_TRUE, rows.out()))) return pendingError();
+    HRESULT more = S_OK;
+    while ((more = rows->NextRow(row.out())) == S_OK) {
+      Variant number;
+      EXPECT_OK(row->get_Value(field, number.out()));
+      found += (found.empty() ? "" : " ") + narrow(number.text().view());
+    }
+    return more == S_FALSE ? found : pendingError();
+  }
+};
+
+TEST_F(NumbersOnServer, AreEqualToThemAsTheyAreWritten) {
+  expect({
+      {L"zip = 01067", "1"},
+      {L"zip = 1067", ""},
+      {L"104 = zip", "2"},
+      {L"zip <> 104", "1 3 4"},
+      {L"zip IN (104, 9, '9,5')", "2 3 4"},
+      {L"zip NOT IN (104, -1)", "1 3 4"},
+      {L"9 IN (num, zip)", "3"},
+      {L"substr(zip, 1, 1) = 9", "3 4"},
+      {L"substr(zip, 1, 1) = num * 3", "3"},
+      {L"zip || '' = 9", "3"},
+      {L"zip = num * 3", "3"},
+      {L"zip = ha", "2"},
+      {L"CASE zip WHEN 104 THEN 1 END = 1", "2"},
+      {L"nullif(zip, 104) IS NULL", "2 5"},
+      {L"ha = '104' OR num IN ('1', 3)", "1 2 3"},
+      {L"ha + 1 > '20' AND length(zip) = '1'", "3"},
+      {L"ha BETWEEN '9' AND 20.5", "3 4"},
+      {L"ha <> ''", "1 2 3 4"},
+      {L"zip > '20'", "3 4"},
+      {L"CAST(zip AS REAL) > 20", "1 2"},
+  });
+}
+
+// Texts of some rows and numbers of others.
+TEST_F(NumbersOnServer, AreLookedForInBothFormsWhereAValueHasBoth) {
+  expect({
+      {L"coalesce(zip, 0) = 0", "5"},
+      {L"coalesce(zip, 0) <> 0", "1 2 3 4"},
+      {L"9 = coalesce(zip, 0)", "3"},
+      {L"coalesce(zip, 0) IN ('0', 104)", "2 5"},
+      {L"CASE WHEN num > 2 THEN zip ELSE num END IN (1, 9)", "1 3"},
+      {L"coalesce(ha, 'none') = 9 OR coalesce(ha, 'none') = 'none'", "4 5"},
+  });
+}
+
+TEST_F(NumbersOnServer, HaveNoOrderAmongThem) {
+  expect({
+      {L"zip >= 50000",
+       "! zip is a text, and 50000 is a number. To compare letter by letter, write '50000'."},
+      {L"zip BETWEEN 1 AND '5'", "! zip is a text, and 1 is a number"},
+      {L"-5 < zip", "! write '-5'"},
+      {L"zip < num", "! zip is a text, and num is a number"},
+      {L"substr(zip, 1, 2) > 5", "! substr(zip, 1, 2) is a text"},
+      {L"strftime('%Y', zip) > 2020", "! strftime('%Y', zip) is a text"},
+      {L"zip || '' < 5", "! zip || '' is a text"},
+      {L"coalesce(zip, 0) > 5", "! coalesce(zip, 0) may be a text, and 5 is a number"},
+      {L"CASE WHEN num > 2 THEN zip ELSE '' END <= 5", "! CASE WHEN num > 2 THEN zip ELSE '' END is a text"},
+      {L"ha < 'x'", "! 'x' is no number, and ha is one."},
+      {L"ha = '9,5'", "! '9,5' is no number"},
+      {L"ha < ''", "! '' is no number"},
+      {L"num IN (1, 'b')", "! 'b' is no number, and num is one."},
+  });
+}
+
+}  // namespace
+}  // namespace qiro::test
