@@ -99,7 +99,7 @@ struct Parts {
   void splitCondition(const RowQuery& query, const JoinStore::Layout& layout) {
     const Expression condition = parsedCondition(query.where);
     if (condition.isEmpty()) return;
-    typedCondition(query.where, layout.info);  // refuses by the words of the caller; the parts are written anew
+    typedCondition(query.where, layout.info);  // refuses in the caller's words: the parts are written anew
     const bool isList =
         condition.kind == Expression::Kind::operation && condition.operation == Operator::allOf;
     std::vector<Expression> ofFirst, ofBoth;
