@@ -204,8 +204,9 @@ class Host {
     JobFolder::removeOld(folder_ + L"/jobs");
     check(GPServerUtil::GenerateJobID(job.out()));
     JobFolder own{folder_ + L"/jobs/" + job.c_str()};
-    const std::wstring scratch = own.path + L"/scratch";
-    CreateDirectories(scratch);
+    const std::wstring scratch = own.path + L"/scratch", workspace = own.path + L"/workspace";
+    CreateDirectories(scratch), CreateDirectories(workspace);
+    set(L"workspace", workspace.c_str());  // where a tool writes what it has given a name alone
     set(L"scratchWorkspace", scratch.c_str());
     // Shapefiles would lose missing numbers, times of day and long names.
     set(L"scratchWorkspace", get(L"scratchGDB"));
@@ -295,10 +296,7 @@ class Host {
   }
 
   std::wstring progressFile() const { return folder_ + L"/progress.json"; }
-  void forgetProgress() const {
-    std::error_code ignored;
-    std::filesystem::remove(progressFile(), ignored);
-  }
+  void forgetProgress() const { DeleteFileW(progressFile()); }
   // Tools end their progress bars where they like.
   void tellWhole() const {
     const auto listener = create<IProgressListener>(CLSID_ProgressListener);

@@ -24,8 +24,8 @@ class ProgressListener final : public Object<IProgressListener> {
   HRESULT Initialise(const wchar_t* address) override {
     if (!address) return E_POINTER;
     return answer([&] {
-      const std::filesystem::path path(address);
-      if (!path.is_absolute() || !path.has_filename() || !isFolder(path.parent_path().wstring()) ||
+      const std::filesystem::path path(toUtf8(address));
+      if (!path.is_absolute() || !path.has_filename() || !isFolder(fromUtf8(path.parent_path().string())) ||
           !isFree(address))
         return S_FALSE;
       return path_ = address, S_OK;

@@ -268,6 +268,26 @@ TEST_F(AskedService, WorksForThoseWhoWait) {
     EXPECT_NE(told.find(part), std::string::npos) << part << "\n" << told.substr(0, 1000);
 }
 
+// A name alone means a place of the request's own, in a folder with any letters.
+TEST_F(AskedService, WritesNowhereForAllRequests) {
+  const std::string place = folder.path().string() + "/Gr\u00fcnfl\u00e4che";
+  std::filesystem::create_directory(place);
+  std::ofstream(place + "/garden.pyt")
+      << "import tovask\n"
+         "tools = [{'name': 'Plant', 'parameters': [\n"
+         "    {'name': 'country'},\n"
+         "    {'name': 'plants', 'type': 'DEFeatureClass', 'direction': 'Output', 'value': 'plants'}]}]\n"
+         "def Plant():\n"
+         "    tovask.CopyFeatures_sample(r'" +
+             data +
+             "/africa.gpkg/countries', tovask.GetParameterAsText(1), \"name = '%s'\" % tovask.GetParameterAsText(0))\n";
+  const std::string told =
+      answerOf("(" + servingOf(place + "/garden.pyt/Plant", data, place) +
+               "for country in Chad Zambia; do curl -sS -d country=$country $url/run; done)");
+  for (const char* const country : {R"("name":"Chad")", R"("name":"Zambia")"})
+    EXPECT_NE(told.find(country), std::string::npos) << told.substr(0, 1000);
+}
+
 // The tool always writes to the same place, and two processes serve it.
 TEST_F(AskedService, GivesNobodyWhatAnotherServiceHasMade) {
   const std::string place = folder.path().string();
