@@ -279,9 +279,13 @@ const ClassRegistration registration =
 
 }  // namespace
 
-ComPtr<IWorkspace> toolboxFolder(const String& folder) { return make<ToolboxFolder>(folder); }
+ComPtr<IWorkspace> toolboxFolder(const String& folder) {
+  return make<ToolboxFolder>(wholePath(folder.view()));
+}
 
-ComPtr<IGPToolbox> openToolboxFile(const String& path) {
+// Its tools store paths as seen from its folder.
+ComPtr<IGPToolbox> openToolboxFile(const String& words) {
+  const String path = wholePath(words.view());
   if (path.EndsWithNoCase(L".pyt")) return openPythonToolbox(path);
   return ToolboxFile::heldToolboxes().get(canonicalPath(path.view()),
                                           [&] { return make<ToolboxFile>(path); });

@@ -77,6 +77,10 @@ std::wstring plainPath(std::wstring_view path) {
   return withoutEnd(fromUtf8(fs::path(plain).lexically_normal().string()));
 }
 
+std::wstring wholePath(std::wstring_view path) {
+  return path.empty() ? std::wstring() : plainPath(fromUtf8(fs::absolute(toSystemPath(path)).string()));
+}
+
 bool liesIn(std::wstring_view path, std::wstring_view folder) {
   return beginsWith(whereItLeads(path), whereItLeads(folder));
 }

@@ -15,6 +15,8 @@ namespace qiro {
 std::wstring canonicalPath(std::wstring_view path);
 // Asks no file: "/" between the parts, none at the end; without "." and "..".
 std::wstring plainPath(std::wstring_view path);
+// The same of what is named as seen from the current folder: whoever asks later, from wherever, finds the same.
+std::wstring wholePath(std::wstring_view path);
 
 // Whether a path leads into a folder, or to the folder itself. False where that cannot be found out.
 bool liesIn(std::wstring_view path, std::wstring_view folder);

@@ -15,9 +15,6 @@ thread_local const DocumentPlace* current = nullptr;
 thread_local bool relativePart = false;
 thread_local std::set<String> cleanedAddresses;
 
-String fullPathOf(const String& path) {
-  return String(fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string()));
-}
 // The file itself need not be there yet.
 String folderOf(const String& file) {
   const std::size_t end = file.view().find_last_of(L"/\\");
@@ -38,7 +35,7 @@ DocumentPlace::~DocumentPlace() { current = outer_; }
 RelativePart::RelativePart(bool relative) : outer_(std::exchange(relativePart, relativePart || relative)) {}
 RelativePart::~RelativePart() { relativePart = outer_; }
 
-TravellingFolder::TravellingFolder(const String& folder) : outer_(folder_), own_(fullPathOf(folder)) {
+TravellingFolder::TravellingFolder(const String& folder) : outer_(folder_), own_(wholePath(folder.view())) {
   folder_ = &own_;
 }
 TravellingFolder::~TravellingFolder() { folder_ = outer_; }

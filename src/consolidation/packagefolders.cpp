@@ -54,14 +54,9 @@ std::set<std::wstring> entriesOf(const String& folder) {
 
 }  // namespace
 
-String wholePath(const String& path) {
-  if (path.IsEmpty() || !FileSystemPath(path).IsRelative()) return path;
-  return fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string());
-}
-
 void PackageFolders::make(const String& package, bool withParts, const Names& names) {
   *this = {};
-  const String path = withoutSeparator(wholePath(package));
+  const String path = withoutSeparator(wholePath(package.view()));
   if (!isFolder(path.view()) || isInGeodatabase(path) || isInGeodatabase(canonicalPath(path.view()))) {
     report(qiroGPMessageTypeError, kNoPackageFolder);
     throw Failure{E_FAIL, FileExists(path.view())

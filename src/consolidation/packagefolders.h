@@ -78,9 +78,6 @@ class PackageFolders {
   std::optional<std::set<std::wstring>> had_;  // what lay in a package that went on
 };
 
-// For what a caller names as seen from the process's folder: whatever is asked later, that has no part in it.
-String wholePath(const String& path);
-
 // A path in a folder that nothing has yet: "roads.txt", "roads1.txt", …
 String freeFile(const String& folder, const String& name);
 

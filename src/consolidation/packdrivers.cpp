@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filecopy.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
@@ -207,7 +208,7 @@ HRESULT ConsolidateProjectClass::ConsolidateTask(IGPToolbox* toolbox, bool copyD
 HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String resultPath) {
   if (!result) return E_POINTER;
   return answer([&] {
-    FileSystemPath path(wholePath(resultPath));
+    FileSystemPath path(wholePath(resultPath.view()));
     path.SetExtension(L".rlt");
     const String written = freeFile(path.GetPath(), L"~" + path.GetFile());
     run_->options = {};

@@ -1,13 +1,11 @@
 #include "src/server/resultfile.h"
 
-#include <filesystem>
-
 #include "platform/carto/layer.h"
 #include "platform/carto/relativesources.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/result.h"
 #include "platform/gp/storagefolder.h"
-#include "platform/os/files.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/objectstream.h"
 
@@ -30,11 +28,6 @@ ComPtr<IStream> objectStream(StorageFile& file, const wchar_t* name) {
   return query<IStream>(objects);
 }
 
-// Its data is found as seen from its folder: one without a name leads nowhere.
-String wholePath(const String& path) {
-  return fromUtf8(std::filesystem::absolute(toSystemPath(path.view())).lexically_normal().string());
-}
-
 // A name that leads out of the result's folder names no companion of it.
 bool isPlainName(const String& name) {
   return !name.IsEmpty() && name.FindOneOf(L"/\\") < 0 && name != String(L".") && name != String(L"..");
@@ -43,7 +36,7 @@ bool isPlainName(const String& name) {
 }  // namespace
 
 ResultFile::ResultFile(const String& path)
-    : path_(wholePath(path)), file_(path, kKind, StorageFile::Use::Read) {
+    : path_(wholePath(path.view())), file_(path, kKind, StorageFile::Use::Read) {
   const StorageFolder here(FileSystemPath(path_).GetPath());
   const auto stream = file_.read(kLayersAndTables);
   if (!stream) file_.refuse();
@@ -84,7 +77,7 @@ ComPtr<IPropertySet> ResultFile::properties(const wchar_t* name) const {
 }
 
 void writeResultFile(const String& path, const ResultContent& content) {
-  const StorageFolder place(content.isMovedWithData ? FileSystemPath(wholePath(path)).GetPath() : String());
+  const StorageFolder place(content.isMovedWithData ? FileSystemPath(wholePath(path.view())).GetPath() : String());
   StorageFile file(path, kKind, StorageFile::Use::Replace);
   const auto layers = objectStream(file, kLayersAndTables);
   writeObjects(file, layers.get(), content.layers.get());

@@ -5,6 +5,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
+#include "qiro/support/switchdir.h"
 #include "tests/server/towntools.h"
 
 namespace qiro::test {
@@ -52,6 +53,36 @@ TEST_F(ToolboxFiles, ShowEveryChangeToAllWhoHaveThemOpen) {
   EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"Garden", L"new", other.out())));
   EXPECT_EQ(namesOf(toolbox.get()), "Hoist");
   EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"../Garden", L"new", other.out())));
+}
+
+// However their folder is called: what lies beside them moves along.
+TEST_F(ToolboxFiles, FindDataInTheirOwnFolder) {
+  for (const wchar_t* const way : {L".", L"../here", L"./"}) {
+    const auto here = folder.path() / "here", there = folder.path() / "there";
+    std::filesystem::remove_all(here), std::filesystem::remove_all(there);
+    std::filesystem::create_directory(here);
+    writeQuickly(folder.file(L"here/roads.csv"), "NAME\nMain Street\n");
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IGPTool> tool;
+    ComPtr<IArray> parameters;
+    ComPtr<IGPValue> value;
+    {
+      const GPSwitchDir within(folder.file(L"here"));
+      ASSERT_OK(toolboxesIn(way)->CreateToolbox(L"Garden", L"mine", toolbox.out()));
+      ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, L"Plant", L"", L"", L"", nullptr, tool.out()));
+      ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(
+          arrayOf<IGPParameter>({parameterOf(L"roads", L"DETable",
+                                             valueOf(L"DETable", folder.file(L"here/roads.csv").c_str()))})
+              .get()));
+      ASSERT_OK(tool->Store());
+    }
+    std::filesystem::copy(here, there);
+    ASSERT_OK(toolboxesIn(there.wstring())->OpenToolbox(L"Garden.tbx", toolbox.out()));
+    ASSERT_OK(toolbox->OpenTool(L"Plant", tool.out()));
+    ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
+    ASSERT_OK(GPFunctionBase::UnpackGPValue(parameters.get(), 0, value.out()));
+    EXPECT_EQ(textOf(value).str(), folder.file(L"there/roads.csv")) << narrow(way);
+  }
 }
 
 // What a result takes over of it is decided elsewhere (UpdateRenderer).
