@@ -53,6 +53,22 @@ void makeWritable(const fs::path& folder) {
     if (!entry.is_symlink()) allow(entry.path());  // what that leads to is no part of the copy
 }
 
+std::size_t hashOf(const std::string& text) { return std::hash<std::string>()(text); }
+
+// Of the names, sizes and times of all its files.
+std::size_t stateOf(const fs::path& package) {
+  std::size_t state = 0;
+  std::error_code ignored;  // of files that go meanwhile
+  for (const auto& entry : fs::recursive_directory_iterator(package)) {
+    if (!entry.is_regular_file(ignored)) continue;
+    const auto size = entry.file_size(ignored);
+    const auto time = entry.last_write_time(ignored).time_since_epoch().count();
+    state += hashOf(entry.path().lexically_relative(package).string() + "/" + std::to_string(size) + "/" +
+                    std::to_string(time));
+  }
+  return state;
+}
+
 // Others may make the same at the same time: the first one counts.
 void makeCopy(const fs::path& package, const fs::path& copy) {
   const fs::path begun = copy.string() + "." + std::to_string(GetCurrentProcessId());
@@ -99,21 +115,20 @@ const OfCaller<const String> packageAround;
 }  // namespace
 
 String workingPackage(const String& folder, IGPEnvironmentManager* settings) {
-  const fs::path package = toSystemPath(folder.view()), mark = package / toUtf8(kWritingScripts);
-  if (!FileExists(fromUtf8(mark.string()))) return folder;
-  const auto time = fs::last_write_time(mark).time_since_epoch().count();
-  const std::size_t place = std::hash<std::string>()(fs::canonical(package).string() + std::to_string(time));
-  const std::string name = kCopy + std::to_string(place);
+  const fs::path package = toSystemPath(folder.view());
+  if (!FileExists((folder + L"/" + kWritingScripts).view())) return folder;
+  const std::string copies = kCopy + std::to_string(hashOf(fs::canonical(package).string())) + "_";
   // The tools of a script work where it does, also when it has set another scratch workspace, or has opened their toolbox
   // in the copy.
   const String now = settingText(settings, GPEnvConstants::c_packageWorkspace);
   const std::string nameNow = toSystemPath(now.view()).filename().string();
-  if (nameNow == name || (now == folder && nameNow.starts_with(kCopy))) return now;
+  if (nameNow.starts_with(copies) || (now == folder && nameNow.starts_with(kCopy))) return now;
   if (mayWrite(package) && !ServerRequestScope::current()) return folder;
   const auto scratch = scratchPlace(GPEnvConstants::c_scratchFolder,
                                     settingText(settings, GPEnvConstants::c_scratchWorkspace));
   if (!scratch) throw Failure{E_FAIL, L"There is no scratch folder for the package's scripts to work in."};
-  const fs::path copy = toSystemPath(textOf(scratch.get()).view()) / name;
+  const fs::path copy =
+      toSystemPath(textOf(scratch.get()).view()) / (copies + std::to_string(stateOf(package)));
   if (!fs::exists(copy)) makeCopy(package, copy);
   return fromUtf8(copy.string());
 }

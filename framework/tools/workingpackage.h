@@ -17,8 +17,8 @@
 
 namespace qiro {
 
-// `folder`: of the toolbox, which is answered for all other packages. The copy is made with the first question;
-// a package that was replaced since gets another one.
+// `folder`: of the toolbox, which is answered for all other packages. The copy is made with the first question. When a file
+// of the package has been changed since, has come or gone, there is another one: others may still work in the old copy.
 String workingPackage(const String& folder, IGPEnvironmentManager* settings);
 
 // By what the settings have for "packageWorkspace".

@@ -1,0 +1,51 @@
+#include "framework/tools/workingpackage.h"
+
+#include <fstream>
+#include <functional>
+
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Who uses the package may not write there. Others have changed it since he has got his copy.
+TEST(WorkingPackages, HaveWhatThePackageHasNow) {
+  const TemporaryFolder folder;
+  const fs::path package = folder.path() / "package", roads = package / "data/roads.csv";
+  fs::create_directories(package / "data"), fs::create_directory(folder.path() / "scratch");
+  std::ofstream(package / "writes.txt") << "Change\n";
+  std::ofstream(roads) << "NAME\nLane\n";
+  const auto settings = environments({{L"scratchWorkspace", folder.file(L"scratch").c_str()}});
+  const auto copyNow = [&] {
+    fs::permissions(package, fs::perms::all & ~(fs::perms::owner_write | fs::perms::group_write |
+                                                fs::perms::others_write));
+    const fs::path copy = narrow(workingPackage(package.wstring().c_str(), settings.get()).view());
+    fs::permissions(package, fs::perms::owner_write, fs::perm_options::add);
+    return copy;
+  };
+  fs::path before = copyNow();
+  const fs::path first = before;
+  ASSERT_NE(before, package);
+  std::ofstream(before / "data/roads.csv") << "NAME\nof a tool\n";
+  EXPECT_EQ(copyNow(), before) << "tools go on with what they have written there";
+  const std::pair<const char*, std::function<void()>> changes[] = {
+      {"other size", [&] { std::ofstream(roads) << "NAME\nMain Street\n"; }},
+      {"other time", [&] { fs::last_write_time(roads, fs::last_write_time(roads) - std::chrono::hours(1)); }},
+      {"has come", [&] { std::ofstream(package / "data/lots.csv") << "NAME\n"; }},
+      {"has gone", [&] { fs::remove(package / "data/lots.csv"), fs::remove(package / "data/roads.csv"); }}};
+  for (const auto& [name, change] : changes) {
+    change();
+    const fs::path now = copyNow();
+    EXPECT_NE(now, before) << name;
+    EXPECT_EQ(fs::exists(now / "data/roads.csv"), fs::exists(roads)) << name;
+    EXPECT_EQ(fs::exists(now / "data/lots.csv"), fs::exists(package / "data/lots.csv")) << name;
+    before = now;
+  }
+  EXPECT_TRUE(fs::exists(first / "data/roads.csv")) << "others may be at work there";
+}
+
+}  // namespace
+}  // namespace qiro::test
