@@ -57,6 +57,13 @@ LayersOfProcesses& layersOfProcesses() {
   return all;
 }
 
+// Whether Python has started the process to share the work of a tool's script: with a program of its own, or as a copy of it.
+// Other programs that a script has started go on.
+bool isWorker(const std::string& commandLine) {
+  return commandLine.find("multiprocessing") != commandLine.npos ||
+         commandLine.find("runscript.py") != commandLine.npos;
+}
+
 ComPtr<ITrackCancel> trackerOf(const ScriptToolRun* run, IGeoProcessorImpl* geoprocessor) {
   if (run && run->cancel) return run->cancel;
   ComPtr<ITrackCancel> cancel;
@@ -340,9 +347,12 @@ ScriptServer::~ScriptServer() {
 }
 
 void ScriptServer::breakOff() {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   isBrokenOff_ = true;
   for (const Served& script : served_) breakOff(script);
+  lock.unlock();
+  if (run_)
+    killAllWith("GP_PIPE_NAME=" + toUtf8(pipe()), isWorker);  // also those that have not come here yet
 }
 void ScriptServer::breakOff(const Served& script) const {
   if (run_) script.process.kill();

@@ -6,6 +6,9 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
+#include <string>
+#include <string_view>
 
 #include "platform/os/handle.h"
 
@@ -28,5 +31,10 @@ class OtherProcess {
  private:
   const int file_;
 };
+
+// Ends the processes that have the variable ("NAME=value") from whoever has started them, and those that begin meanwhile.
+// `isMeant` is asked with their command lines.
+void killAllWith(std::string_view variable,
+                 const std::function<bool(const std::string& commandLine)>& isMeant);
 
 }  // namespace qiro

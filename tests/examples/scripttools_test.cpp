@@ -261,6 +261,33 @@ TEST_F(ScriptTools, EndWhenTheyAreCancelled) {
   EXPECT_TRUE(state == "Z" || !std::filesystem::exists("/proc/" + std::to_string(worker))) << state;
 }
 
+// Those that have a program of their own take a while before they ask for anything.
+TEST_F(ScriptTools, EndWithWorkersThatAreStillStarting) {
+  write(L"slow.py",
+        "import multiprocessing, os, sys, time\n"
+        "if __name__ == '__main__':\n"
+        "    import tovask\n"
+        "    with multiprocessing.get_context(tovask.GetParameterAsText(0)).Pool(4) as pool:\n"
+        "        open(os.path.dirname(__file__) + '/begun', 'w').close()\n"
+        "        pool.map(time.sleep, [600] * 4)\n");
+  script(L"Slow", L"slow.py");
+  const std::string mark = "TEST_FOLDER=" + folder.path().string(), begun = folder.path().string() + "/begun";
+  for (const wchar_t* const kind : {L"spawn", L"forkserver", L"fork"}) {
+    const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+    std::filesystem::remove(begun);
+    ::setenv("TEST_FOLDER", folder.path().c_str(), 1);
+    std::thread user([&] {
+      while (!std::filesystem::exists(begun)) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      cancel->Cancel();
+    });
+    EXPECT_EQ(run(L"Slow", {kind}, cancel.get()), "cancelled") << told;
+    user.join();
+    ::unsetenv("TEST_FOLDER");
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(answerOf("grep -slzxF '" + mark + "' /proc/[0-9]*/environ"), "") << narrow(kind);
+  }
+}
+
 TEST_F(ScriptTools, NeedPythonAndSayIt) {
   script(L"Find", L"find.py");
   const std::string path = std::getenv("PATH");
