@@ -462,6 +462,120 @@ TEST_P(ModelRuns, WaitForOthersUntilTheseHaveEnded) {
   }
 }
 
+// What steps make for each other under names that nobody has given goes with the outermost run.
+TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
+  const auto feature = [](const wchar_t* name) { return variableOf(name, L"DEFeatureClass"); };
+  const auto valued = [](const ComPtr<IGPVariable>& variable) { return query<IGPValue>(variable); };
+  const auto derived = [](const wchar_t* name, const wchar_t* type) {
+    return parameterOf(name, type, nullptr, qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput);
+  };
+  const auto reading = [&](const ComPtr<IGPVariable>& from, const wchar_t* to) {
+    const auto step = copying(L"", valueOf(L"DEFeatureClass", to), nullptr);
+    EXPECT_OK(step->PutValue(L"in_features", query<IGPValue>(from).get()));
+    return step;
+  };
+  const auto selecting = [&](const ComPtr<IGPVariable>& from, const ComPtr<IGPVariable>& layer) {
+    ComPtr<IGPTool> select;
+    EXPECT_OK(
+        create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"SelectByLocation_sample", select.out()));
+    return stepOf(select, {{L"in_layer", valued(from)},
+                           {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                           {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
+                           {L"out_layer", valued(layer)}});
+  };
+  constexpr wchar_t kept[] = L"in_memory/kept", nowhere[] = L"/nowhere/kept.shp";
+  const auto none = create<IArray>(CLSID_Array);
+  const auto made = feature(L"made"), ofInner = feature(L"made"),
+             layer = variableOf(L"layer", L"GPFeatureLayer");
+  const auto make = [&](const ComPtr<IGPVariable>& output) {
+    return copying(path(L"places"), valued(output), nullptr);
+  };
+  const auto innerOf = [&](const ComPtr<IArray>& parameters, const std::vector<ComPtr<IMdProcess>>& steps) {
+    return stepOf(modelOf(L"Inner", parameters, steps), {});
+  };
+  const auto handingOut = [&] {
+    const auto step = innerOf(arrayOf<IGPParameter>({derived(L"made", L"DEFeatureClass")}),
+                              {make(ofInner), reading(ofInner, kept)});
+    EXPECT_OK(step->PutValue(L"made", valued(made).get()));
+    return step;
+  };
+  const struct {
+    const char* name;
+    std::function<std::vector<ComPtr<IMdProcess>>()> steps;
+    ComPtr<IArray> parameters;
+    bool stays, fails = false;
+  } cases[] = {
+      {"read by a later step",
+       [&] {
+         return std::vector{make(made), reading(made, kept)};
+       },
+       none, false},
+      {"a later step fails",
+       [&] {
+         return std::vector{make(made), reading(made, nowhere)};
+       },
+       none, false, true},
+      {"read by a layer",
+       [&] {
+         return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
+       },
+       none, false},
+      {"read by nobody",
+       [&] {
+         return std::vector{make(made), copying(path(L"places"), kept)};
+       },
+       none, true},
+      {"an output",
+       [&] {
+         return std::vector{make(made), reading(made, kept)};
+       },
+       arrayOf<IGPParameter>({derived(L"made", L"DEFeatureClass")}), true},
+      {"shown by an output",
+       [&] {
+         return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
+       },
+       arrayOf<IGPParameter>({derived(L"layer", L"GPFeatureLayer")}), true},
+      {"within an inner model",
+       [&] {
+         return std::vector{innerOf(none, {make(ofInner), reading(ofInner, kept)}),
+                            copying(path(L"places"), kept)};
+       },
+       none, false},
+      {"handed out by an inner model",
+       [&] {
+         return std::vector{handingOut(), reading(made, kept)};
+       },
+       none, false},
+      {"handed out, and read by nobody",
+       [&] {
+         return std::vector{handingOut(), copying(path(L"places"), kept)};
+       },
+       none, true},
+  };
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(path().c_str()));
+  geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+  for (const auto& [name, steps, parameters, stays, fails] : cases) {
+    SCOPED_TRACE(name);
+    forgetModels();
+    const auto chain = modelOf(L"Chain", parameters, steps());
+    ComPtr<IArray> values;
+    ComPtr<IGPMessages> messages;
+    ComPtr<IUnknown> found;
+    EXPECT_OK(chain->get_ParameterInfo(values.out()));
+    const HRESULT hr =
+        query<IGeoProcessorImpl>(geoprocessor)->Execute(chain.get(), values.get(), nullptr, messages.out());
+    BString told;
+    query<IGPMessage>(messages)->get_Description(told.out());
+    EXPECT_EQ(FAILED(hr), fails) << narrow(told.view());
+    const Place place = Place::at(path(L"places_CopyFeatures").c_str(), L"");
+    EXPECT_EQ(place.existing() != nullptr, stays) << narrow(told.view());
+    if (place.existing()) {
+      EXPECT_OK(query<IDataset>(place.open())->Delete());
+    }
+  }
+}
+
 // Clients name no outputs.
 TEST_P(ModelRuns, MayBePublished) {
   makeModels(L"%scratchGDB%/near", true);
