@@ -176,25 +176,18 @@ ComPtr<IGPEnvironmentManager> settingsFor(const String& folder, IGPEnvironmentMa
   return settings;
 }
 
-HRESULT takeTransformations(Surroundings& surroundings, IGPEnvironmentManager* environments,
-                            IGPMessages* messages) {
-  if (!environments) return S_OK;
-  const HRESULT hr = answer([&] {
-    const String names =
-        GPFunctionBase::GetStringEnv(environments, GPEnvConstants::c_geographicTransformations);
-    surroundings.transformations.emplace(transformationsNamed(names.view()));
-  });
-  if (FAILED(hr)) explainFailure(hr, messages);
-  return hr;
+void takeTransformations(Surroundings& surroundings, IGPEnvironmentManager* environments) {
+  if (!environments) return;
+  const String names =
+      GPFunctionBase::GetStringEnv(environments, GPEnvConstants::c_geographicTransformations);
+  surroundings.transformations.emplace(transformationsNamed(names.view()));
 }
 
 HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   RETURN_IF_FAILED(takeAsMeant(parameters, environments));
-  HRESULT hr = validate(tool, parameters, environments, messages);
-  if (SUCCEEDED(hr)) hr = keepRowsOfCursors();
-  if (FAILED(hr)) explainFailure(hr, messages);
-  return hr;
+  RETURN_IF_FAILED(validate(tool, parameters, environments, messages));
+  return keepRowsOfCursors();
 }
 
 // A tool may end well without an output that it has named: who goes on with that has to know.
@@ -305,11 +298,11 @@ bool runsOthers(IGPTool* tool) {
 template <class Bind>
 HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cancel,
             IGPEnvironmentManager* environments, IGPMessages* messages, const Bind& bind) {
-  return answer([&] {
+  const HRESULT ended = answer([&] {
     const String folder = folderOf(tool);
     const auto settings = settingsFor(folder, environments);
     Surroundings surroundings(settings.get(), messages);
-    RETURN_IF_FAILED(takeTransformations(surroundings, settings.get(), messages));
+    takeTransformations(surroundings, settings.get());
     Descriptions question;
     RETURN_IF_FAILED(bind());
     const WithinPackage package(folder);
@@ -324,6 +317,10 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;
   });
+  if (ended == E_ABORT) tellOfCancel(tool, messages);
+  if (FAILED(ended) && ended != E_ABORT)
+    explainFailure(ended, messages);  // also what has failed around the tool's own work
+  return ended;
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <fstream>
 #include <functional>
 
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -45,6 +47,24 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
     before = now;
   }
   EXPECT_TRUE(fs::exists(first / "data/roads.csv")) << "others may be at work there";
+}
+
+// What fails before the tool begins its own work is told like all else.
+TEST(WorkingPackages, SayWhyThereIsNone) {
+  const TemporaryFolder folder;
+  std::ofstream(folder.path() / "writes.txt") << "Plant\n";
+  std::ofstream(folder.path() / "garden.pyt") << "tools = [{'name': 'Plant', 'parameters': []}]\n"
+                                                 "def Plant():\n    pass\n";
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ComPtr<IGeoProcessorResult> result;
+  ComPtr<IGPMessages> messages;
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"garden.pyt").c_str()));
+  ASSERT_OK(geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(L"/proc/none")));
+  fs::permissions(folder.path(), fs::perms::owner_read | fs::perms::owner_exec);
+  EXPECT_TRUE(FAILED(geoprocessor->Execute(L"Plant", nullptr, nullptr, result.out())));
+  fs::permissions(folder.path(), fs::perms::owner_all);
+  ASSERT_OK(result->get_Messages(messages.out()));
+  EXPECT_NE(narrow(summaryOf(messages.get(), 0).view()).find("no scratch folder"), std::string::npos);
 }
 
 }  // namespace
