@@ -28,7 +28,7 @@ struct ScriptToolRun {
   String source;    // of a script that has no file of its own
   String function;  // of the script, which does the work; empty for the script itself
   const Caller caller;
-  const std::thread::id thread = workingThread();
+  const ThreadNumber thread = workingThread();
   // They change what the caller's own cursors and transactions hold, as he waits for them. Scripts that the
   // script starts beside itself do not hold this, and wait for each other.
   std::mutex isForCaller;

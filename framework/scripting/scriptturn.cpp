@@ -16,8 +16,8 @@ namespace {
 // One call may lead to another on the same thread.
 struct Turns {
   std::recursive_timed_mutex mutex;
-  const std::thread::id first = std::this_thread::get_id();
-  std::thread::id last;                          // on which the script has ended
+  const ThreadNumber first = ownThread();
+  ThreadNumber last = 0;                         // on which the script has ended
   const wchar_t* whyNone = nullptr;              // there are turns in this process
   std::atomic<std::uint64_t> begun = 0;          // turns that are no steps of others
   std::atomic<std::uint64_t> awaitedInVain = 0;  // the one that was running when a fork gave up
@@ -34,7 +34,7 @@ thread_local int depth = 0;
 
 // Null where no host serves this process, and once the script has ended: what it used is taken apart then.
 PipeChannel* channelToHost() {
-  if (turns().whyNone || turns().last != std::thread::id()) return nullptr;
+  if (turns().whyNone || turns().last != 0) return nullptr;
   const auto script = GpScriptBase::GetGpScriptBase();
   return script ? script->GetOperationsChannel() : nullptr;
 }
@@ -120,7 +120,7 @@ Turn::Turn() {
   turns().mutex.lock();
   if (depth++ > 0) return;
   ++turns().begun;
-  if (std::this_thread::get_id() == turns().first || whyOver()) return;
+  if (ownThread() == turns().first || whyOver()) return;
   first_.emplace(turns().first);
   script_ = GpScriptBase::GetGpScriptBase();
   ComPtr<IGPEnvironmentManager> shared;
@@ -156,10 +156,10 @@ bool Turn::awaitForFork(bool beginsProgram) {
   return true;
 }
 
-void Turn::last() { turns().last = std::this_thread::get_id(); }
+void Turn::last() { turns().last = ownThread(); }
 bool Turn::hasNone() { return turns().whyNone; }
 const wchar_t* Turn::whyOver() {
-  const bool hasEnded = turns().last != std::thread::id() && turns().last != std::this_thread::get_id();
+  const bool hasEnded = turns().last != 0 && turns().last != ownThread();
   return hasEnded ? L"The script has ended." : turns().whyNone;
 }
 

@@ -12,7 +12,6 @@
 #include "framework/tools/result.h"
 #include "framework/tools/runsalong.h"
 #include "framework/tools/settingsfile.h"
-#include "framework/tools/threadnumber.h"
 #include "framework/tools/toolboxes.h"
 #include "framework/tools/toolrun.h"
 #include "framework/tools/toolusage.h"
@@ -30,6 +29,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/told.h"
 
 namespace qiro {
@@ -499,7 +499,7 @@ class SharedGeoProcessor final : public Object<IGeoprocessorFactory> {
     ComPtr<IGeoProcessorImpl> left;  // by a thread that has ended: its settings may be another client's
     const std::lock_guard lock(mutex());
     OfThread& mine = shared()[std::this_thread::get_id()];
-    if (mine.thread != threadNumber()) left = std::exchange(mine, {threadNumber(), nullptr}).geoprocessor;
+    if (mine.thread != ownThread()) left = std::exchange(mine, {ownThread(), nullptr}).geoprocessor;
     const bool first = !mine.geoprocessor;
     if (first)
       mine.geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor), owner_ = std::this_thread::get_id();

@@ -10,8 +10,8 @@
 #include <mutex>
 #include <utility>
 
-#include "framework/tools/threadnumber.h"
 #include "platform/com/comptr.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -46,7 +46,7 @@ class HeldObjects {
 
  private:
   using Key = std::pair<std::uint64_t, std::wstring>;
-  static Key own(const String& key) { return {threadNumber(), key.str()}; }
+  static Key own(const String& key) { return {ownThread(), key.str()}; }
 
   std::mutex mutex_;
   std::map<Key, T*> objects_;

@@ -10,11 +10,11 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/place.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -39,7 +39,7 @@ struct KnownLayer {
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
   bool isOfMap = false;  // in which an application has it: known as long as it is there
-  std::thread::id thread;
+  ThreadNumber thread;
 
   KnownLayer();  // of the run and thread that ask
 

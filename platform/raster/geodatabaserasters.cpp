@@ -75,7 +75,7 @@ class FilesOfTransactions {
   }
 
   std::mutex mutex_;
-  std::map<std::thread::id, std::vector<Level>> levels_;
+  std::map<ThreadNumber, std::vector<Level>> levels_;
 };
 
 class GeodatabaseRasters final : public RasterStore {

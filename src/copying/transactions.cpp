@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -24,7 +23,7 @@ namespace {
 // does, and before a tool runs. The next row begins another.
 struct WritingCursor {
   ComPtr<IWorkspaceTransaction> workspace;
-  std::thread::id thread;
+  ThreadNumber thread;
   ComPtr<ICursor> rows;
   bool isOpen = false;      // its transaction
   Failure lost{S_OK, L""};  // why something that it has written is not there

@@ -1,7 +1,6 @@
 // The scripting object's life and its framework objects.
 #include <map>
 #include <mutex>
-#include <thread>
 
 #include "platform/com/createinstance.h"
 #include "platform/os/process.h"
@@ -17,7 +16,7 @@ struct ScriptObject final : GpScriptBase {};
 // By the threads that made them: scripts in several threads have settings, messages and pipes of their own.
 struct Scripts {
   std::recursive_mutex mutex;
-  std::map<std::thread::id, GpScriptBase*> all;
+  std::map<ThreadNumber, GpScriptBase*> all;
 };
 Scripts& scripts() {
   static auto& instance = *new Scripts;  // outlives objects that are released at the very end

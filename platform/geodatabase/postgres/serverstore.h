@@ -14,7 +14,6 @@
 #include <map>
 #include <mutex>
 #include <set>
-#include <thread>
 
 #include "platform/geodatabase/postgres/awaitedtables.h"
 #include "platform/geodatabase/postgres/datasetnames.h"
@@ -25,6 +24,7 @@
 #include "platform/geodatabase/store/rastertables.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/store/tablestates.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro::store::postgres {
 
@@ -164,7 +164,7 @@ class ServerStore final : public WorkspaceStore,
   std::atomic<bool> hasCleared_ = false;  // notes of dropped tables, since it was opened
   mutable std::mutex mutex_;              // for what follows
   std::vector<std::unique_ptr<Session>> free_;
-  std::map<std::thread::id, std::shared_ptr<Session>> sessions_;
+  std::map<ThreadNumber, std::shared_ptr<Session>> sessions_;
   std::set<std::uint32_t> awaitedInVain_;  // others were changing them
 };
 

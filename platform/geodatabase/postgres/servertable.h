@@ -74,7 +74,7 @@ class ServerTable final : public TableStore,
   std::wstring name_;
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
-  std::map<std::thread::id, std::shared_ptr<Author>> authors_;
+  std::map<ThreadNumber, std::shared_ptr<Author>> authors_;
   std::string version_;           // of what the schema was read from
   std::uint64_t generation_ = 0;  // of the store, when it was looked at last
   std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one

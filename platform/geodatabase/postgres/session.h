@@ -8,7 +8,6 @@
 #include <exception>
 #include <functional>
 #include <memory>
-#include <thread>
 #include <vector>
 
 #include "platform/geodatabase/postgres/connection.h"
@@ -64,7 +63,7 @@ class OpenRows {
 
  private:
   const std::uint32_t table_;
-  const std::thread::id thread_ = workingThread();
+  const ThreadNumber thread_ = workingThread();
   const unsigned forks_ = forksSoFar();
 };
 

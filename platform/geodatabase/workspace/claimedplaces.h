@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "platform/geodatabase/store/rowstore.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -46,7 +47,7 @@ class ClaimedPlaces {
 
  private:
   struct Owner {
-    std::thread::id thread;
+    ThreadNumber thread;
     int times[2] = {};                      // by use
     std::shared_ptr<const void> name = {};  // of what is held in a folder
   };

@@ -6,8 +6,9 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
+
+#include "platform/os/workingthread.h"
 
 namespace qiro {
 
@@ -19,17 +20,17 @@ struct OwnedLevel {
 
 class OwnedLevels {
  public:
-  std::shared_ptr<OwnedLevel> add(std::thread::id thread, int depth) {
+  std::shared_ptr<OwnedLevel> add(ThreadNumber thread, int depth) {
     const std::lock_guard lock(mutex_);
     return levels_[thread].emplace_back(std::make_shared<OwnedLevel>(depth));
   }
-  bool has(std::thread::id thread, int depth) {
+  bool has(ThreadNumber thread, int depth) {
     const std::lock_guard lock(mutex_);
     const auto own = levels_.find(thread);
     return own != levels_.end() && own->second.back()->depth == depth;
   }
   // Those of this depth, and what lies in them.
-  void end(std::thread::id thread, int depth, OwnedLevel::End end) {
+  void end(ThreadNumber thread, int depth, OwnedLevel::End end) {
     const std::lock_guard lock(mutex_);
     const auto own = levels_.find(thread);
     if (own == levels_.end()) return;
@@ -40,7 +41,7 @@ class OwnedLevels {
 
  private:
   std::mutex mutex_;  // threads share the workspace
-  std::map<std::thread::id, std::vector<std::shared_ptr<OwnedLevel>>> levels_;
+  std::map<ThreadNumber, std::vector<std::shared_ptr<OwnedLevel>>> levels_;
 };
 
 }  // namespace qiro

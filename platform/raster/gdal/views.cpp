@@ -389,7 +389,7 @@ class CellsForHelpers final : public CellSource {
  private:
   const std::shared_ptr<CellSource> source_;
   const Caller caller_;
-  const std::thread::id thread_ = workingThread();
+  const ThreadNumber thread_ = workingThread();
 };
 
 View forHelpers(View view) {
