@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "platform/com/answer.h"
 #include "platform/gp/environment.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -117,7 +118,10 @@ bool HostRows::sendNext(Cursor& cursor) {
   const bool isCalm = std::exchange(cursor.changes, changes_) == changes_ && !cursor.sent.empty();
   cursor.atOnce = cursor.takesMany && isCalm ? std::min(cursor.atOnce * 2, kRowsAtOnce) : 1;
   cursor.sent.clear();
-  const std::uint32_t deletions = cursor.rows->deletionsHere();
+  std::uint32_t deletions = 0;
+  const HRESULT known =
+      qiro::answer([&] { deletions = cursor.rows->deletionsHere(); });  // others may have deleted the table
+  if (FAILED(known)) return channel_.writeWord(statusOf(known));
   channel_.clear();
   for (std::uint32_t count = 0; count < cursor.atOnce && channel_.size() < kBytesAtOnce; ++count) {
     RowValues values;

@@ -399,7 +399,8 @@ std::shared_ptr<GivenLayers> ScriptServer::serve(HANDLE pipe, const OtherProcess
   const auto own = served_.insert(served_.end(), {host, process});
   if (isBrokenOff_) breakOff(*own);
   lock.unlock();
-  auto layers = host.serve();
+  std::shared_ptr<GivenLayers> layers;
+  qiro::answer([&] { layers = host.serve(); });  // what nobody expects ends this talk alone
   lock.lock();
   served_.erase(own);
   return layers;
