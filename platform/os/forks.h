@@ -17,12 +17,13 @@ enum class AtFork {
   turn,            // among the calls of scripts: for all else no other thread is in the middle of one
   writtenRows,     // of cursors are kept
   keptWorkspaces,  // that scripts have used last are closed
+  watch,           // the thread that looks after standing readers has no file in hand
   openWorkspaces,
   schemaLocks,
   fileLocks,
   sqlite,  // what its connections share is at rest
 };
-inline constexpr int kAtForks = 7;
+inline constexpr int kAtForks = 8;
 
 struct ForkSteps {
   // False when another thread stays in the middle of a call: those below are told, and leave alone what is its.

@@ -105,6 +105,12 @@ const Case kCases[] = {
      Drive::local,
      {"ann writes 5", "bob reads 1", "eve sorts 1", "ann leaves", "$ ! test -e $FILE-wal", "bob leaves",
       "eve leaves", "rests 405"}},
+    // A loop keeps its log from step to step, and a notebook that stops in one does not.
+    {"AScriptHasWrittenAndStandsAtARow",
+     Drive::local,
+     {"$ cp $FILE backup", "ann stands", "ann adds 3", "ann adds 2", "$ sleep 2", "$ ! test -e $FILE-wal",
+      "bob counts 405", "$ cp backup $FILE", "bob counts 400", "ann adds 1", "$ sleep 2",
+      "$ ! test -e $FILE-wal", "ann leaves", "rests 401"}},
     {"WhatAWriterWhereTheDiskIsHasLeftGoesOnANetwork",
      Drive::onNetwork,
      {"host stores 5", "host dies", "ann counts 405", "rests 405"}},
@@ -148,10 +154,15 @@ class Program {
     if (verb == "reads" || verb == "counts") {
       EXPECT_EQ(read(verb == "reads" ? number : 1 << 20), number);
     }
+    if (verb == "stands") {
+      standing_.emplace(call(gp_, L"SearchCursor", {cities().c_str()}));
+      call(*standing_, L"Next");
+    }
     if (verb == "sorts") {
       EXPECT_EQ(read(number, L"name A"), number);
     }
     if (verb == "counts" || verb == "leaves") cursor_.reset(), workspace_.reset();
+    if (verb == "leaves") standing_.reset();
   }
 
  private:
@@ -193,7 +204,7 @@ class Program {
 
   const std::wstring place_;
   LateBound gp_{create<IDispatch>(CLSID_GeoprocessorObject)};
-  std::optional<LateBound> cursor_;
+  std::optional<LateBound> cursor_, standing_;
   ComPtr<IWorkspace> workspace_;
 };
 

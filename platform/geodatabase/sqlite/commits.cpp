@@ -10,10 +10,12 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <memory>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
+#include "platform/os/files.h"
 #include "platform/os/fileturn.h"
 #include "platform/os/utf8.h"
 
@@ -56,7 +58,10 @@ void Database::lookForWrites() {
     ++writesOfOthers_, isChanged_ = true, knownSchema_ = -1;
   }
   const std::int64_t version = readDataVersion();
-  if (std::exchange(knownData_, version) != version) ++writesOfOthers_, isChanged_ = true;
+  if (std::exchange(knownData_, version) != version) {
+    ++writesOfOthers_, isChanged_ = true;
+    mayJournalComeBack_ = mayJournalComeBack_ || !mark || !mark->isOfLog;
+  }
   seen_ = isNewest && markOfLastWrite(handle_) == mark ? mark : std::nullopt;
   if (!mark) lastLook_ = look;  // else one costs next to nothing
 }
@@ -90,6 +95,14 @@ void endLogWithoutRoom(sqlite3* handle) {
 }
 }  // namespace
 
+// The last commit without a log counts once its journal is gone on the disk, too. Until then a power failure takes it back, and
+// the head with it, beside which no log counts: so that one would be lost as well.
+bool Database::saveFolder() {
+  mayJournalComeBack_ =
+      !saveTogether({fromUtf8((std::filesystem::path(toUtf8(file_)).parent_path() / ".").string())}).empty();
+  return !mayJournalComeBack_;
+}
+
 bool Database::mayTakeLog() const { return !keepsLog() && !readOnly() && mayHaveLog(handle_); }
 
 // A log beside a head that says "none" belongs to another state of the file. So the head is on the disk before the log
@@ -100,6 +113,7 @@ void Database::takeLog() {
   const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
   if (isInUse || !mayTakeLog()) return;
   if (seen_) lookForWrites();
+  if (mayJournalComeBack_ && !saveFolder()) return;
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // this look locks the file
   lookForWrites();

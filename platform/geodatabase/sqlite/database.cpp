@@ -11,6 +11,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/datefunctions.h"
 #include "platform/geodatabase/sqlite/filelocks.h"
+#include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
@@ -24,15 +25,6 @@
 
 namespace qiro::store {
 namespace {
-
-// Waits for another process's transaction: 30 seconds in all. SQLite's own handler would soon look only ten
-// times a second, and many that write in turn would mostly sleep.
-int waitForOthers(void*, int times) {
-  constexpr int shortWaits = 2000, longWaits = 1400;
-  if (times > shortWaits + longWaits) return 0;
-  sqlite3_sleep(times < shortWaits ? 1 : 20);
-  return 1;
-}
 
 constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 
@@ -63,13 +55,12 @@ int endWhenCancelled(void* handle) {
 }
 
 // Who has kept the file from somebody. SQLite marks there that somebody writes, with a log and without, or reads.
-std::wstring wordsAboutOthers(const std::wstring& file) {
+std::wstring wordsAboutOthers(sqlite3* handle, const std::wstring& file) {
   constexpr std::int64_t withLog = 120, withoutLog = 0x40000001, reads = 0x40000002;
+  if (std::wstring here = wordsAboutWriterHere(handle); !here.empty()) return here;
   std::wstring writer = lockHolder(file + L"-shm", withLog);
   if (writer.empty()) writer = lockHolder(file, withoutLog);
   if (!writer.empty()) return L"written by another process: " + writer;
-  if (isLockedHere(toUtf8(file + L"-shm"), withLog) || isLockedHere(toUtf8(file), withoutLog))
-    return L"edited by another part of this program";
   const std::wstring reader = lockHolder(file, reads, false);
   if (!reader.empty()) return L"read by another process, which does not come to its next row: " + reader;
   return isOnLocalDisk(toUtf8(file).c_str()) ? L"written by another process" : L"written on another machine";
@@ -90,7 +81,7 @@ sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
     const bool waits = !vainWait.isFor(name);
-    if (waits) sqlite3_busy_handler(handle, waitForOthers, nullptr);
+    if (waits) waitForOthers(handle);
     sqlite3_progress_handler(handle, steps, endWhenCancelled, handle);
     // The first read finds out whether this is a database at all.
     const auto read = [](void* version, int, char** values, char**) {
@@ -100,7 +91,7 @@ sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_
     result = sqlite3_exec(handle, "PRAGMA schema_version", read, &schemaVersion, nullptr);
     if (waits && (result & 0xFF) == SQLITE_BUSY)
       vainWait = {name, std::chrono::steady_clock::now() + std::chrono::seconds(5)};
-    sqlite3_busy_handler(handle, waitForOthers, nullptr);
+    waitForOthers(handle);
   }
   return handle;
 }
@@ -153,9 +144,12 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
                       L"' cannot be used where it lies: that drive cannot lock files. Copy it "
                       L"to another one. (" +
                       reason + L")"};
+  if ((result & 0xFF) == SQLITE_BUSY && RunningTracker::isCancelled())
+    throw Failure{E_ABORT, L"Waiting for '" + file + L"' was cancelled."};
   for (const Explanation& explanation : explanations) {
     if (explanation.result == (result & 0xFF)) {
-      const std::wstring writer = explanation.result == SQLITE_BUSY ? wordsAboutOthers(file) : std::wstring();
+      const std::wstring writer =
+          explanation.result == SQLITE_BUSY ? wordsAboutOthers(handle, file) : std::wstring();
       throw Failure{explanation.code, formatMessage(explanation.words, file, writer) + L" (" + reason + L")"};
     }
   }
@@ -337,8 +331,9 @@ void Database::open(Mode mode) {
     }
   }
   identity_ = identityOf(file_);
+  users_ = usersOf(handle_);
   isReadOnly_ = sqlite3_db_readonly(handle_, "main") == 1;
-  hasTakenLog_ = false;
+  hasTakenLog_ = false, mayJournalComeBack_ = true;
   seen_.reset();
   if (mode != Mode::memory) forks_ = forksSoFar();
   setUp(handle_);
@@ -383,9 +378,15 @@ Database::Look Database::look() const {
 
 bool Database::isInPlace() const { return identity_ == identityOf(file_); }
 
-bool Database::isAwaited() const { return isWaitedFor(toUtf8(file_)); }
+bool Database::isAwaited() const { return isWaitedFor(identity_); }
 
-void Database::waitAgain() { sqlite3_busy_handler(handle_, waitForOthers, nullptr); }
+void Database::goOn() {
+  if (users_) users_->goOn();
+}
+void Database::comeToEnd(bool does) {
+  if (users_) users_->comesToItsEnd(does);
+}
+void Database::waitAgain() { waitForOthers(handle_); }
 
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }
 
@@ -568,7 +569,14 @@ void Database::commit() {
   const auto before = transactionsInLog(handle_);
   run("COMMIT");
   OneCall::hasStored();
-  if (before && transactionsInLog(handle_) != before) state_ = *before + 1, hasWrittenToLog_ = true;
+  if (!before) mayJournalComeBack_ = true;
+  if (before && transactionsInLog(handle_) != before) {
+    state_ = *before + 1, hasWrittenToLog_ = true;
+    lastWrite_ = std::chrono::steady_clock::now();
+  }
+}
+bool Database::hasJustWritten() const {
+  return std::chrono::steady_clock::now() - lastWrite_ < std::chrono::seconds(1);
 }
 void Database::noteState() {
   if (isParents()) return;

@@ -25,6 +25,7 @@ struct sqlite3_stmt;
 
 namespace qiro::store {
 
+class FileUsers;
 class RandomFile;
 
 class Statement {
@@ -64,6 +65,7 @@ class Statement {
 class ConnectionLock {
  public:
   void lock() { mutex_.lock(), ++levels_; }
+  bool try_lock() { return mutex_.try_lock() && ++levels_; }
   void unlock() { --levels_, mutex_.unlock(); }
   // Lets others have it until one of them passes on, or for so long, however often the holder has taken it.
   // What was read before may be old.
@@ -129,6 +131,10 @@ class Database {
 
   // Several threads may share a connection: whoever keeps state beside it holds this meanwhile.
   [[nodiscard]] std::unique_lock<ConnectionLock> guard() const { return std::unique_lock(lock_); }
+  // Empty while another thread has it.
+  [[nodiscard]] std::unique_lock<ConnectionLock> tryGuard() const {
+    return std::unique_lock(lock_, std::try_to_lock);
+  }
   // For a holder that waits for other threads: they may need the connection to get on.
   void stepAside(std::chrono::milliseconds longest = std::chrono::milliseconds(1)) const {
     lock_.stepAside(longest);
@@ -156,6 +162,9 @@ class Database {
   std::int64_t lastId() const;
   int changes() const;
   bool inTransaction() const;
+  // Others of this process wait for who goes on: see FileUsers.
+  void goOn();
+  void comeToEnd(bool does);
   void commit();  // refused, and undone, when the file was moved or replaced meanwhile
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
@@ -188,6 +197,8 @@ class Database {
   bool keepsLog() const;
   bool mayTakeLog() const;  // none where there is one, in memory, and on drives that other machines use
   void takeLog();           // before a transaction; not where this connection reads, or others use the file
+  bool hasTakenLog() const { return hasTakenLog_ && keepsLog(); }
+  bool hasJustWritten() const;  // to the log: less than a second ago
   // Whether somebody has rows to commit, and waits for those who read the file without a log.
   bool isAwaited() const;
   // Nobody but this library writes the file: it never keeps a log.
@@ -216,6 +227,7 @@ class Database {
   void lookForWrites();
   void noteExchange(bool isAsBefore);
   void putJournal(const char* kind);
+  bool saveFolder();
   bool mayEndLog() const;
   bool giveLogBack();
   void bringIntoFile();
@@ -230,6 +242,7 @@ class Database {
   std::wstring file_;
   mutable ConnectionLock lock_;
   sqlite3* handle_ = nullptr;
+  std::shared_ptr<FileUsers> users_;    // of the file
   std::optional<unsigned> forks_;       // when it was opened; none for what lies in memory
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
   Statement dataVersion_, schemaVersion_;
@@ -241,7 +254,9 @@ class Database {
   OneCall::Look lastLook_;
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
   bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false, hasTakenLog_ = false;
-  bool hasWrittenToLog_ = false;        // since it was last brought into the file
+  bool hasWrittenToLog_ = false;  // since it was last brought into the file
+  std::chrono::steady_clock::time_point lastWrite_;
+  bool mayJournalComeBack_ = true;      // when the power fails, and take back the last commit without a log
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited
   std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there

@@ -14,13 +14,14 @@
 #include <string>
 #include <utility>
 
+#include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/os/filerights.h"
 #include "platform/os/forks.h"
 
 namespace qiro::store {
 namespace {
 
-using Inode = std::pair<dev_t, ino_t>;
+using Inode = FileNumber;
 
 Inode inodeOf(int file) {
   struct stat status {};
@@ -40,6 +41,7 @@ struct Opening {
   }
   int file;  // below 0 when it is closed
   const Inode inode;
+  std::atomic<bool> keepsReadersOut = false;
 };
 
 struct Openings {
@@ -64,26 +66,26 @@ int openAgain(int file) {
   return ::open(name.c_str(), O_RDONLY | O_CLOEXEC);
 }
 
-// -1 when there can be none.
-int openingFor(int file) {
+// Null when there can be none.
+std::shared_ptr<Opening> openingFor(int file) {
   const std::lock_guard guard(openings->mutex);
   const bool isParents = generation != 0 && !openings->ofFile.contains(file);
-  if (isParents) return -1;
+  if (isParents) return nullptr;
   std::shared_ptr<Opening>& opening = openings->ofFile[file];
-  if (opening) return opening->file;
+  if (opening) return opening;
   const Inode inode = inodeOf(file);
   for (const auto& [other, its] : openings->ofFile)
-    if (its && its->inode == inode) return (opening = its)->file;
+    if (its && its->inode == inode) return opening = its;
   const int opened = openAgain(file);
   if (opened >= 0) opening = std::make_shared<Opening>(opened, inode);
-  return opened;
+  return opening;
 }
 
 // The byte of a database that somebody holds who waits for its readers.
 constexpr off_t kPending = 0x40000000;
 // The part that all hold who use it. Nobody else may get it between the process and our
 // opening.
-constexpr off_t kShared = 0x40000002;
+constexpr off_t kShared = 0x40000002, kSharedSize = 510;
 
 void takeFromProcess(struct flock shared, int file, int opening) {
   shared.l_type = F_RDLCK;
@@ -96,14 +98,20 @@ void takeFromProcess(struct flock shared, int file, int opening) {
 int takeLock(int file, int command, struct flock& lock) {
   const bool givesBack = command != F_GETLK && lock.l_type == F_UNLCK;
   if (givesBack && hasProcessLocks) ::fcntl(file, command, &lock);
-  const int opening = openingFor(file);
-  if (opening < 0) {
+  const auto opening = openingFor(file);
+  if (!opening) {
     hasProcessLocks = true;
     return ::fcntl(file, command, &lock);
   }
   lock.l_pid = 0;
-  if (lock.l_start == kShared && !givesBack && hasProcessLocks) takeFromProcess(lock, file, opening);
-  return ::fcntl(opening, command == F_GETLK ? F_OFD_GETLK : F_OFD_SETLK, &lock);
+  if (lock.l_start == kShared && !givesBack && hasProcessLocks) takeFromProcess(lock, file, opening->file);
+  // A thread that begins to read passes the byte, and would take it from the one that keeps readers of other processes out. Who
+  // gets the file for himself takes it over.
+  if (opening->keepsReadersOut && lock.l_start == kPending && command == F_SETLK) {
+    if (lock.l_type != F_WRLCK && lock.l_len == 1) return 0;
+    opening->keepsReadersOut = false;
+  }
+  return ::fcntl(opening->file, command == F_GETLK ? F_OFD_GETLK : F_OFD_SETLK, &lock);
 }
 
 // SQLite would wait for a drive that cannot lock files as if somebody else had the lock.
@@ -162,6 +170,7 @@ int closeFile(int file) {
 // A child that goes on without a program of its own has its parent's openings. The locks are the parent's,
 // and end with it.
 void leaveToParent() {
+  FileUsers::leaveToParent();
   if (!openings) return;
   constexpr dev_t unusedByDevices = dev_t{1} << 48;
   generation += unusedByDevices;
@@ -202,24 +211,35 @@ void takeRightsOfDatabase(int file, const std::string& name) {
 }
 
 namespace {
-// Whether somebody has locked the byte: asked as the opening, one of the others; as the process, also a thread of this one.
-bool isLocked(const std::string& name, off_t byte, int command, short kind) {
-  struct stat status {};
-  if (!openings || ::stat(name.c_str(), &status) != 0) return false;
+std::shared_ptr<Opening> openingOf(const FileNumber& database) {
+  if (!openings) return nullptr;
   const std::lock_guard guard(openings->mutex);
-  for (const auto& [file, opening] : openings->ofFile) {
-    if (!opening || opening->inode != Inode(status.st_dev, status.st_ino)) continue;
-    struct flock asked {};
-    asked.l_type = kind, asked.l_start = byte, asked.l_len = 1;
-    return ::fcntl(opening->file, command, &asked) == 0 && asked.l_type != F_UNLCK;
-  }
-  return false;
+  for (const auto& [file, opening] : openings->ofFile)
+    if (opening && opening->inode == database) return opening;
+  return nullptr;
+}
+bool isLocked(const FileNumber& database, int command, struct flock part) {
+  const auto opening = openingOf(database);
+  return opening && ::fcntl(opening->file, command, &part) == 0 && part.l_type != F_UNLCK;
+}
+struct flock pendingByte(short kind) {
+  return {.l_type = kind, .l_whence = SEEK_SET, .l_start = kPending, .l_len = 1, .l_pid = 0};
 }
 }  // namespace
 
-bool isWaitedFor(const std::string& database) { return isLocked(database, kPending, F_GETLK, F_RDLCK); }
-bool isLockedHere(const std::string& name, std::int64_t byte) {
-  return !isLocked(name, byte, F_OFD_GETLK, F_RDLCK) && isLocked(name, byte, F_GETLK, F_RDLCK);
+bool isReadElsewhere(const FileNumber& database) {
+  return isLocked(
+      database, F_OFD_GETLK,
+      {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kShared, .l_len = kSharedSize, .l_pid = 0});
+}
+// Asked as the process, not as its opening: a thread of its own may be the one that waits.
+bool isWaitedFor(const FileNumber& database) { return isLocked(database, F_GETLK, pendingByte(F_RDLCK)); }
+
+void keepReadersOut(const FileNumber& database, bool areKeptOut) {
+  const auto opening = openingOf(database);
+  if (!opening || opening->keepsReadersOut == areKeptOut) return;
+  struct flock pending = pendingByte(areKeptOut ? F_WRLCK : F_UNLCK);
+  if (::fcntl(opening->file, F_OFD_SETLK, &pending) == 0) opening->keepsReadersOut = areKeptOut;
 }
 
 void lockByOpening(sqlite3_vfs& files) {

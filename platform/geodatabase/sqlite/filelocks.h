@@ -8,8 +8,10 @@
 // What connections have locked before that is the process's until they lock it again.
 #pragma once
 
-#include <cstdint>
+#include <sys/types.h>
+
 #include <string>
+#include <utility>
 
 struct sqlite3_vfs;
 
@@ -23,9 +25,11 @@ bool mayMakeBeside(const std::string& name);
 // A file beside a database, which this process has just made, is for all who may write the database.
 void takeRightsOfDatabase(int file, const std::string& name);
 
-// Whether somebody has rows to commit, and waits for the readers of a database without a log.
-bool isWaitedFor(const std::string& database);
-// Whether a thread of this process has the byte for itself.
-bool isLockedHere(const std::string& name, std::int64_t byte);
+// A database without a log. Who has rows to commit and waits for its readers can have new ones wait as well: then those who
+// stand there see that somebody waits. SQLite itself would keep them out until the transaction ends.
+using FileNumber = std::pair<dev_t, ino_t>;
+bool isReadElsewhere(const FileNumber& database);  // by other processes
+void keepReadersOut(const FileNumber& database, bool areKeptOut);
+bool isWaitedFor(const FileNumber& database);
 
 }  // namespace qiro::store

@@ -22,19 +22,6 @@ namespace {
                 L"There is no " + std::wstring(what) + L" '" + std::wstring(name) + L"'."};
 }
 
-// Of the threads of this process that write to a file.
-std::shared_ptr<std::atomic<std::uint64_t>> stepsIn(const std::wstring& file) {
-  static std::mutex mutex;
-  static auto& all = *new std::map<std::wstring, std::weak_ptr<std::atomic<std::uint64_t>>>;
-  if (file.empty()) return std::make_shared<std::atomic<std::uint64_t>>();
-  const std::lock_guard lock(mutex);
-  std::erase_if(all, [](const auto& each) { return each.second.expired(); });
-  auto& known = all[file];
-  auto steps = known.lock();
-  if (!steps) known = steps = std::make_shared<std::atomic<std::uint64_t>>();
-  return steps;
-}
-
 }  // namespace
 
 GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database::Mode mode, CLSID factory)
@@ -42,8 +29,7 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
       factory_(factory),
       type_(factory == CLSID_InMemoryWorkspaceFactory ? qiroInMemoryWorkspace : qiroLocalDatabaseWorkspace),
       database_(std::move(file), mode),
-      locks_(mode == Database::Mode::memory ? std::string() : toUtf8(database_.file()) + "-lock"),
-      steps_(stepsIn(mode == Database::Mode::memory ? std::wstring() : canonicalPath(database_.file()))) {
+      locks_(mode == Database::Mode::memory ? std::string() : toUtf8(database_.file()) + "-lock") {
   if (mode != Database::Mode::open) {
     database_.run("BEGIN IMMEDIATE");
     createGeoPackage(database_);
@@ -54,6 +40,7 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
 }
 
 GeoPackageStore::~GeoPackageStore() {
+  Watch::end(*this);
   try {
     if (depth_ == 0 && database_.inTransaction()) database_.commit();
   } catch (...) {
@@ -412,7 +399,7 @@ bool GeoPackageStore::rest() {
   locks_.closeUnused();
   for (const auto& [name, open] : tables_)
     if (const auto table = open.lock()) table->rest();
-  database_.rest();
+  restFile();
   return path_ != database_.file();
 }
 

@@ -4,21 +4,21 @@
 // What GeoPackage knows stands where GeoPackage says. What it has no place for stands in tables named
 // qiro_…, made when first needed; files of other programs stay as they are until something is written.
 //
-// Threads share one connection. A transaction belongs to the thread that began it: others that want to
-// write wait until it ends.
+// A store belongs to the thread that has opened it: others open the file for themselves, and see what is committed. What lies
+// in memory they share, and so do those to whom a thread hands its objects. There a transaction belongs to the thread
+// that began it: others see its rows, and wait for its end when they want to write.
 #pragma once
 
 #include <algorithm>
 #include <map>
 #include <set>
-#include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/knownfile.h"
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
+#include "platform/geodatabase/sqlite/watch.h"
 #include "platform/geodatabase/store/keptcells.h"
-#include "platform/geodatabase/store/readablefile.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/geodatabase/store/tablestates.h"
@@ -39,6 +39,7 @@ class OpenReader {
  public:
   virtual void letGo() noexcept = 0;  // what writes, or undoes what was written, cannot fail for a reader
   bool holds() const { return holds_ && !isParents(); }
+  bool stands() const { return stands_ && !isParents(); }
   bool isOfThisThread() const { return thread_ == workingThread() && !isParents(); }
   // Another thread's, too, may let go while its caller works on a row. Who holds the connection asks.
   bool canLetGo() const { return isOfThisThread() || (rests_ && !isParents()); }
@@ -50,10 +51,11 @@ class OpenReader {
     return forks_ != forksSoFar();
   }  // and stands in a file that this process has not opened
   const unsigned forks_ = forksSoFar();
-  std::atomic<std::thread::id> thread_ = workingThread();
+  std::atomic<ThreadNumber> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
-  std::atomic<bool> rests_ = false;  // its caller has a copy of the row
+  std::atomic<bool> rests_ = false;   // its caller has a copy of the row
+  std::atomic<bool> stands_ = false;  // its caller is a slow one, and does something with a row
 };
 
 // Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no
@@ -66,7 +68,7 @@ inline constexpr const char* kReferenceColumns =
 class GeoPackageStore final : public WorkspaceStore,
                               public TableStates,
                               public ReplacedNames,
-                              public ReadableFile,
+                              public Watched,
                               public std::enable_shared_from_this<GeoPackageStore> {
  public:
   // `path` is what callers call the workspace, `file` the file in it.
@@ -131,11 +133,11 @@ class GeoPackageStore final : public WorkspaceStore,
     const auto lock = database_.guard();
     return depth_;
   }
+  void endsWithRun() override;
   void execute(std::wstring_view sql) override;
   void compact() override;
   void removeAll() override;
 
-  std::shared_ptr<void> readable() override;
   bool rest() override;
   bool isInPlace() const override { return database_.isInPlace(); }
 
@@ -169,6 +171,11 @@ class GeoPackageStore final : public WorkspaceStore,
 
   void enter(OpenReader& reader);
   void leave(OpenReader& reader);
+  // For one whose caller may take his time, and who holds the file meanwhile.
+  void lookAfterReaders();
+  // For who is done for now. In a loop over rows here that is each of its steps: then the log stays, until nothing was written
+  // for a while.
+  void restFile();
   // Before a table goes and before rows are undone; readers read on behind that.
   void stopReaders();
   // For a reader that is about to hold the state of the file.
@@ -193,10 +200,12 @@ class GeoPackageStore final : public WorkspaceStore,
   ComPtr<ISpatialReference> reference(std::int32_t id, Statement& row, int column);
 
  private:
+  bool look() noexcept override;
   void beginTransaction();
   bool isOwnTurn() const;
   bool isRead() const;
   void letReadersGo();
+  void leaveLevel();
   void abandonPending();
   void refuseLostTransaction();
   void noteRows();
@@ -225,19 +234,18 @@ class GeoPackageStore final : public WorkspaceStore,
   RemovedFolder removed_;  // ends behind what has its files open
   Database database_;
   SchemaLocks locks_;
-  int depth_ = 0;  // of transactions that somebody began
+  int depth_ = 0;       // of transactions that somebody began
+  int depthOfRun_ = 0;  // of the outermost that ends with its run; 0 for none
   bool isBeginning_ = false;
   bool delaysIndexes_ = false;
   bool isAlone_ = false;     // as long as the transaction lasts: others have to wait with their changes
-  std::thread::id owner_;    // who did or is about to
+  ThreadNumber owner_;       // who did or is about to
   std::uint64_t turns_ = 0;  // counts what the owner does
-  // The same for all who have the file open in this process: threads wait for one that goes on, as long as it takes.
-  const std::shared_ptr<std::atomic<std::uint64_t>> steps_;
   // Threads share the transactions that begin by themselves. Who has rows in which one, until it is kept: where one
   // thread's failure undoes it, the others hear of that.
-  std::map<std::thread::id, std::uint64_t> written_;
+  std::map<ThreadNumber, std::uint64_t> written_;
   std::uint64_t begun_ = 0;
-  std::thread::id lastWriter_;  // who was told of a failure
+  ThreadNumber lastWriter_;  // who was told of a failure
   std::uint64_t generation_ = 1;
   std::vector<std::shared_ptr<Pending>> pending_;
   std::vector<OpenReader*> readers_;

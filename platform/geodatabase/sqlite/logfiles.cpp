@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -20,6 +21,7 @@
 #include <utility>
 
 #include "platform/geodatabase/sqlite/filelocks.h"
+#include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/restingfile.h"
 #include "platform/geodatabase/sqlite/undofile.h"
 #include "platform/os/localdisk.h"
@@ -48,6 +50,9 @@ struct DatabaseFile : OwnMethods {
   sqlite3_file* const itself;
   const char* const name;
   const bool isLocal;
+  const FileNumber number;
+  const std::shared_ptr<FileUsers> users;
+  std::chrono::steady_clock::time_point waitsSince = {};
   Log* log = nullptr;
   int level = SQLITE_LOCK_NONE;            // of the lock that SQLite thinks to have
   const LogExchange* exchange = nullptr;   // that is going on
@@ -199,24 +204,70 @@ Log::Log(sqlite3_file* itself, DatabaseFile& its, bool isMadeNow)
 
 int lockIndex(sqlite3_file* file, int first, int count, int flags) {
   const auto& database = of<DatabaseFile>(file);
-  constexpr int writersLock = 0, givesBack = SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE;
-  if (database.log && first == writersLock && flags == givesBack) database.log->drop();
-  return database.system.xShmLock(file, first, count, flags);
+  constexpr int writersLock = 0;
+  const bool isOfWriter = first == writersLock && flags & SQLITE_SHM_EXCLUSIVE;
+  const bool givesBack = isOfWriter && flags & SQLITE_SHM_UNLOCK;
+  if (database.log && givesBack) database.log->drop();
+  const int result = database.system.xShmLock(file, first, count, flags);
+  if (givesBack)
+    database.users->ends(file);
+  else if (isOfWriter && result == SQLITE_OK)
+    database.users->begins(file);
+  return result;
 }
 
+// Who commits without a log needs the file for himself. SQLite would keep new readers out from its first attempt on until the
+// transaction ends. Here it does not try as long as somebody reads, and who waits keeps them out for a while (awaitOthers).
 int lockDatabase(sqlite3_file* file, int level) {
   auto& database = of<DatabaseFile>(file);
-  const bool begins = database.level == SQLITE_LOCK_NONE;
-  int result = database.system.xLock(file, level);
-  if (result == SQLITE_OK && begins && !database.isLocal)
+  FileUsers& users = *database.users;
+  const int before = database.level;
+  int result = SQLITE_BUSY;
+  if (before == SQLITE_LOCK_NONE || level == SQLITE_LOCK_EXCLUSIVE) {
+    const auto gate = users.gate();
+    const bool isRead = level == SQLITE_LOCK_EXCLUSIVE && !database.exchange &&  // which waits for nobody
+                        (users.isReadBy(1) || isReadElsewhere(database.number));
+    const bool mayTry = level == SQLITE_LOCK_EXCLUSIVE ? !isRead : !users.isKeptOut(file);
+    if (mayTry) result = database.system.xLock(file, level);
+    if (result == SQLITE_OK && before == SQLITE_LOCK_NONE) users.enters();
+  } else {
+    result = database.system.xLock(file, level);
+  }
+  if (result != SQLITE_OK) return result;
+  if (before == SQLITE_LOCK_NONE && !database.isLocal) {
     result = needNoLog(*file, database.system, database.name);
-  if (result == SQLITE_OK) database.level = level;
-  return result;
+    if (result != SQLITE_OK) return users.leaves(), result;
+  }
+  if (before < SQLITE_LOCK_RESERVED && level >= SQLITE_LOCK_RESERVED) users.begins(file);
+  if (level == SQLITE_LOCK_EXCLUSIVE) users.keepOut(nullptr);
+  return database.level = level, result;
 }
 int unlockDatabase(sqlite3_file* file, int level) {
   auto& database = of<DatabaseFile>(file);
-  database.level = level;
-  return database.system.xUnlock(file, database.exchange ? std::max(level, SQLITE_LOCK_SHARED) : level);
+  const int before = std::exchange(database.level, level);
+  const int result =
+      database.system.xUnlock(file, database.exchange ? std::max(level, SQLITE_LOCK_SHARED) : level);
+  if (before >= SQLITE_LOCK_RESERVED) database.users->ends(file);
+  if (before != SQLITE_LOCK_NONE && level == SQLITE_LOCK_NONE) database.users->leaves();
+  return result;
+}
+
+// Those who stand at a row look at times whether somebody waits to commit. New ones come in between.
+int awaitOthers(void* itself, int times) {
+  constexpr auto kOut = std::chrono::milliseconds(150), kIn = std::chrono::milliseconds(100);
+  auto* const file = static_cast<sqlite3_file*>(itself);
+  auto& database = of<DatabaseFile>(file);
+  const bool isForReaders = database.level >= SQLITE_LOCK_RESERVED && !database.log;
+  const auto now = std::chrono::steady_clock::now();
+  if (times == 0) database.waitsSince = now;
+  const auto letIn = [&](bool mayCome) {
+    if (isForReaders)
+      database.users->keepOut(mayCome ? nullptr : file), keepReadersOut(database.number, !mayCome);
+  };
+  letIn((now - database.waitsSince) % (kOut + kIn) >= kOut);
+  const bool asksAgain = database.users->await(file, times);
+  if (!asksAgain) letIn(true);
+  return asksAgain;
 }
 
 // Nobody else uses the log when it is taken away.
@@ -226,8 +277,18 @@ int leaveIndex(sqlite3_file* file, int isTakenAway) {
   return database.system.xShmUnmap(file, isTakenAway);
 }
 
+FileNumber numberOf(const char* name) {
+  struct stat status {};
+  return ::stat(name, &status) == 0 ? FileNumber(status.st_dev, status.st_ino) : FileNumber();
+}
+
 DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
-    : OwnMethods(*its->pMethods), itself(its), name(its_name), isLocal(isOnLocalDisk(its_name)) {
+    : OwnMethods(*its->pMethods),
+      itself(its),
+      name(its_name),
+      isLocal(isOnLocalDisk(its_name)),
+      number(numberOf(its_name)),
+      users(FileUsers::of(number)) {
   xLock = lockDatabase;
   xUnlock = unlockDatabase;
   xShmLock = lockIndex;
@@ -245,6 +306,8 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
   };
   xClose = [](sqlite3_file* file) {
     const std::unique_ptr<DatabaseFile> database(&of<DatabaseFile>(file));
+    database->users->ends(file);
+    if (database->level != SQLITE_LOCK_NONE) database->users->leaves();
     return database->system.xClose(file);
   };
 }
@@ -325,6 +388,17 @@ std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
 bool hasLogOpen(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   return file && of<DatabaseFile>(file).log;
+}
+std::shared_ptr<FileUsers> usersOf(sqlite3* database) {
+  sqlite3_file* const file = fileOf(database);
+  return file ? of<DatabaseFile>(file).users : nullptr;
+}
+void waitForOthers(sqlite3* database) {
+  if (sqlite3_file* const file = fileOf(database)) sqlite3_busy_handler(database, awaitOthers, file);
+}
+std::wstring wordsAboutWriterHere(sqlite3* database) {
+  sqlite3_file* const file = fileOf(database);
+  return file ? of<DatabaseFile>(file).users->wordsAboutWriter(file) : std::wstring();
 }
 std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);

@@ -14,6 +14,8 @@ struct sqlite3_file;
 
 namespace qiro::store {
 
+class FileUsers;
+
 // What SQLite calls them.
 const char* filesWithGatheredLogs();
 
@@ -21,6 +23,14 @@ const char* filesWithGatheredLogs();
 // processes share counts transactions. Nothing for a database without a log.
 std::optional<std::uint32_t> transactionsInLog(sqlite3* database);
 bool hasLogOpen(sqlite3* database);  // also one without such an index
+
+// Who of this process works in the file; null for what lies in memory.
+std::shared_ptr<FileUsers> usersOf(sqlite3* database);
+// From now on the connection waits where it finds the file locked (FileUsers::await).
+void waitForOthers(sqlite3* database);
+// See FileUsers::wordsAboutWriter.
+std::wstring wordsAboutWriterHere(sqlite3* database);
+
 // The same for any state of the database, at the price of one short read. Nothing where that may be answered from memory,
 // as on drives of other machines.
 std::optional<WriteMark> markOfLastWrite(sqlite3* database);

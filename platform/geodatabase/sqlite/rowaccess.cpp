@@ -16,8 +16,6 @@
 #include <algorithm>
 #include <chrono>
 #include <exception>
-#include <mutex>
-#include <thread>
 
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/slowcaller.h"
@@ -49,7 +47,7 @@ class Reader final : public RowReader, public OpenReader {
         hasBox_(query.box),
         isStable_(query.stable),
         isListed_(query.inOrderOfIds) {
-    wantFields(query.fields);
+    wantFields(query.fields, query.table ? *query.table : schema_->info);
     if (!query.order.empty()) order_ = "\n" + sqliteOrder(query.order, schema_->info, tablesOf(*store_));
     byId_ = hasKey() && (isListed_ || isStable_ || isFoundByAttribute(table));
     if (isListed_) chosen_ = *query.ids, others_ = query.asOf.value_or(others_);
@@ -57,11 +55,8 @@ class Reader final : public RowReader, public OpenReader {
     store_->enter(*this);
   }
   ~Reader() {
-    if (standing_ && !isParents()) {
-      const std::lock_guard lock(standing_->mutex);
-      standing_->reader = nullptr;
-    }
-    letGoOfFile();  // whoever finds no reader must find no statement either
+    const auto lock = store_->database().guard();  // another thread may just have it let go
+    letGoOfFile();
     store_->leave(*this);
   }
 
@@ -77,9 +72,10 @@ class Reader final : public RowReader, public OpenReader {
       if (isStable_ && byId_) statement_.reset(), holds_ = false;  // nobody needs to wait for it
       rests_ = !isStable_;
       // A notebook may stand at its row for days, and the log of others would stay as long.
-      if (rests_ && isFirst && !holds_) store_->database().rest();
-      if (rests_ && holds_ && isSlow_ && !standing_) standing_ = standHere();
+      if (rests_ && isFirst && !holds_) store_->restFile();
+      if (rests_ && isFirst && holds_) store_->lookAfterReaders();
     }
+    stands_ = isFound && isSlow;
     return isFound;
   }
   std::int64_t id() override {
@@ -91,9 +87,10 @@ class Reader final : public RowReader, public OpenReader {
     const int position = positions_[static_cast<std::size_t>(field)];
     if (position < 0) return {};
     const Cell cell = row_.empty() ? statement_.cell(position) : row_[static_cast<std::size_t>(position)];
-    if (schema_->info.fields[static_cast<std::size_t>(field)].column < ColumnKind::moment) return cell;
+    const std::int32_t own = read_[static_cast<std::size_t>(position) - 1];
+    if (schema_->info.fields[static_cast<std::size_t>(own)].column < ColumnKind::moment) return cell;
     rooms_.resize(positions_.size());
-    return schema_->asRead(field, cell, rooms_[static_cast<std::size_t>(field)]);
+    return schema_->asRead(own, cell, rooms_[static_cast<std::size_t>(field)]);
   }
 
   // Nobody else writes as long as the transaction lasts.
@@ -145,35 +142,6 @@ class Reader final : public RowReader, public OpenReader {
       throw;
     }
   }
-  // Somebody may stand at a row for days, in a table that is too large to be taken along. A thread looks whether others wait
-  // to commit, and has the reader let go then, as any other thread may that needs the file.
-  struct Standing {
-    std::mutex mutex;
-    Reader* reader;
-  };
-  std::shared_ptr<Standing> standHere() {
-    auto standing = std::make_shared<Standing>();
-    standing->reader = this;
-    std::thread([standing, known = std::weak_ptr(store_)] {
-      constexpr std::chrono::milliseconds betweenLooks{50};
-      while (true) {
-        std::this_thread::sleep_for(betweenLooks);
-        const auto store = known.lock();
-        if (!store) return;
-        if (const std::lock_guard lock(standing->mutex); !standing->reader || !standing->reader->holds_)
-          return;
-        if (!store->database().isAwaited()) continue;
-        const auto turn = store->database().guard();
-        const std::lock_guard lock(standing->mutex);
-        if (standing->reader && standing->reader->rests_ && !store->database().inTransaction()) {
-          standing->reader->letGo();
-          return;
-        }
-      }
-    }).detach();
-    return standing;
-  }
-
   // Without a log others can commit nothing as long as a statement stands at a row.
   bool areOthersWaiting(bool isSlow) {
     constexpr std::chrono::milliseconds betweenLooks{20};
@@ -188,17 +156,29 @@ class Reader final : public RowReader, public OpenReader {
   }
   bool hasKey() const { return !schema_->key.empty(); }
 
-  void wantFields(const std::vector<std::int32_t>& fields) {
+  // The numbers are those of the fields as the caller knows the table.
+  void wantFields(const std::vector<std::int32_t>& fields, const TableInfo& known) {
     columns_ = hasKey() ? schema_->key : "0";
-    positions_.assign(schema_->columns.size(), -1);
+    positions_.assign(known.fields.size(), -1);
+    const bool hasNumbers = schema_->info.hasNumbersOf(known);
     const auto want = [&](std::size_t field) {
       if (positions_[field] >= 0) return;
+      read_.push_back(hasNumbers ? static_cast<std::int32_t>(field)
+                                 : find(known.fields[field], schema_->info));
       positions_[field] = ++wanted_;
-      columns_ += ", " + schema_->columns[field];
+      columns_ += ", " + schema_->columns[static_cast<std::size_t>(read_.back())];
     };
     if (fields.empty())
       for (std::size_t i = 0; i < positions_.size(); ++i) want(i);
     for (const std::int32_t field : fields) want(static_cast<std::size_t>(field));
+  }
+
+  // Where it lies by now. Values of another type would not be what the caller has been told to get.
+  std::int32_t find(const FieldInfo& field, const TableInfo& now) const {
+    const std::int32_t found = now.find(field.name);
+    const FieldInfo* const it = found < 0 ? nullptr : &now.fields[static_cast<std::size_t>(found)];
+    if (!it || it->type != field.type || it->column != field.column) refuseChanged();
+    return found;
   }
 
   std::string from() const { return " FROM " + identifier(schema_->name); }
@@ -479,8 +459,13 @@ class Reader final : public RowReader, public OpenReader {
     const auto table = table_.lock();
     if (!table) return false;
     const auto now = chosen_.empty() && !selection_.hasIds() ? table->schema() : table->schemaOfRows();
+    if (now == schema_) return false;
+    // Its rows are to be those of the table that the caller knows, column by column.
+    std::vector<std::int32_t> read;
+    for (const std::int32_t field : read_)
+      read.push_back(find(schema_->info.fields[static_cast<std::size_t>(field)], now->info));
     if (now->name == schema_->name) return false;
-    schema_ = now;
+    schema_ = now, read_ = std::move(read);
     return true;
   }
 
@@ -515,8 +500,9 @@ class Reader final : public RowReader, public OpenReader {
   std::uint64_t generation_ = 0;  // of the store, when the table was the one that the schema tells
   const RowSelection selection_;
   std::string order_;
-  std::string columns_;             // as statements name them
-  std::vector<int> positions_;      // of fields among the statement's columns; the first is the key
+  std::string columns_;         // as statements name them
+  std::vector<int> positions_;  // of the caller's fields among the statement's columns; the first is the key
+  std::vector<std::int32_t> read_;  // those fields in schema_, in the order of the columns behind the key
   std::vector<std::string> rooms_;  // for cells that are read in other words
   int wanted_ = 0;
 
@@ -529,7 +515,6 @@ class Reader final : public RowReader, public OpenReader {
   std::chrono::steady_clock::time_point nextLook_;
   bool keepsOut_ = false;  // others, as long as a statement stands at a row; or their log in the file
   bool isSlow_ = false;    // and the caller may stand there for long
-  std::shared_ptr<Standing> standing_;
   const bool hasBox_;
   const bool isStable_;  // rows are changed on the way
   const bool isListed_;  // they come as the caller has listed them

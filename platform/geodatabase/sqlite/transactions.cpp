@@ -25,7 +25,7 @@ bool GeoPackageStore::isOwnTurn() const {
 GeoPackageStore::Lock GeoPackageStore::turn() {
   Lock lock = database_.guard();
   if (isOwnTurn()) {
-    ++turns_, ++*steps_;
+    ++turns_, database_.goOn();
     return lock;
   }
   // The other thread may need the file without readers, and could not ask those of one that waits.
@@ -76,11 +76,9 @@ bool isWorthALog(std::uint64_t transactions) {
 }
 }  // namespace
 
-// SQLite waits for writers of other processes, but not while a reader of this connection holds an older
-// state: then it refuses at once.
+// SQLite waits for other writers, but not while a reader of this connection holds an older state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
-  auto deadline = std::chrono::steady_clock::now() + patience;
-  std::uint64_t seen = *steps_;
+  const auto deadline = std::chrono::steady_clock::now() + patience;
   // Nobody else may begin while this waits for readers.
   owner_ = workingThread();
   isBeginning_ = true;
@@ -90,8 +88,7 @@ void GeoPackageStore::beginTransaction() {
   database_.takeLog();
   if (isRead() && isWorthALog(begun_) && database_.mayTakeLog()) letReadersGo(), database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
-    if (std::exchange(seen, steps_->load()) != seen) deadline = std::chrono::steady_clock::now() + patience;
-    if (std::chrono::steady_clock::now() > deadline) database_.refuse();
+    if (!isRead() || std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();
     database_.stepAside();
   }
@@ -110,7 +107,7 @@ void GeoPackageStore::leave(OpenReader& reader) {
   const auto lock = database_.guard();
   std::erase(readers_, &reader);
   // As one that stands at a row: it may have waited for this one, which had the state in which rows are sorted.
-  if (SlowCaller::isHere() && !isRead()) database_.rest();
+  if (SlowCaller::isHere() && !isRead()) restFile();
 }
 bool GeoPackageStore::isRead() const { return std::ranges::any_of(readers_, &OpenReader::holds); }
 
@@ -121,6 +118,31 @@ void GeoPackageStore::letReadersGo() {
     else
       reader->askToLetGo();
   }
+}
+
+void GeoPackageStore::lookAfterReaders() {
+  if (type_ != qiroInMemoryWorkspace) Watch::begin(*this);
+}
+
+// To exchange the log at each step of a loop takes four waits for the disk.
+void GeoPackageStore::restFile() {
+  const bool isInLoop = std::ranges::any_of(readers_, &OpenReader::stands);
+  if (isInLoop && database_.hasTakenLog() && database_.hasJustWritten() && Watch::begin(*this)) return;
+  database_.rest();
+}
+
+// Who has the connection just now does not stand still.
+bool GeoPackageStore::look() noexcept {
+  const Lock lock = database_.tryGuard();
+  if (!lock || database_.inTransaction()) return true;
+  const bool hasLog = database_.hasTakenLog(), isLogOver = hasLog && !database_.hasJustWritten();
+  try {
+    if (isLogOver || database_.isAwaited()) letReadersGo();
+    if (isLogOver) rest();
+  } catch (...) {
+    // Whoever uses the file next is told.
+  }
+  return (hasLog && !isLogOver) || isRead();
 }
 
 // All readers of a connection read one state.
@@ -150,7 +172,7 @@ void GeoPackageStore::refuseLostTransaction() {
 }
 
 void GeoPackageStore::noteRows() {
-  ++*steps_;
+  database_.goOn();
   if (depth_ == 0) written_[lastWriter_ = workingThread()] = begun_;
 }
 
@@ -193,6 +215,19 @@ void GeoPackageStore::begin() {
   ++depth_;
 }
 
+void GeoPackageStore::endsWithRun() {
+  const auto lock = database_.guard();
+  if (depthOfRun_ == 0) depthOfRun_ = depth_;
+  database_.comeToEnd(true);
+}
+void GeoPackageStore::leaveLevel() {
+  if (--depth_ < depthOfRun_) {
+    depthOfRun_ = 0;
+    if (depth_ > 0) database_.comeToEnd(false);  // else another thread may write by now
+  }
+  database_.passOn();
+}
+
 void GeoPackageStore::commit() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to commit."};
@@ -203,9 +238,8 @@ void GeoPackageStore::commit() {
   } else {
     database_.run("RELEASE level" + std::to_string(depth_ - 1));
   }
-  --depth_;
+  leaveLevel();
   if (depth_ == 0) endReplacing();
-  database_.passOn();
 }
 
 void GeoPackageStore::rollback() {
@@ -213,8 +247,7 @@ void GeoPackageStore::rollback() {
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   database_.dropHeldRows();
   stopReaders();
-  --depth_;
-  database_.passOn();
+  leaveLevel();
   hasNewVersion_ = false;
   touchSchema();
   references_.clear();
@@ -265,18 +298,6 @@ void GeoPackageStore::abandonPending() {
 void GeoPackageStore::enlist(std::shared_ptr<Pending> pending) {
   const auto lock = database_.guard();
   if (std::ranges::find(pending_, pending) == pending_.end()) pending_.push_back(std::move(pending));
-}
-
-// Without a log a writer has the file for himself when he commits, and from the moment on when his rows do not fit into
-// memory any more.
-std::shared_ptr<void> GeoPackageStore::readable() {
-  const bool isOpenElsewhere = steps_.use_count() > 1;  // in this process
-  if (!isOpenElsewhere || type_ == qiroInMemoryWorkspace) return nullptr;
-  const auto lock = database_.guard();
-  if (database_.inTransaction() || database_.keepsLog()) return nullptr;
-  auto state = std::make_shared<Statement>(database_.prepare("SELECT 1 FROM sqlite_schema"));
-  state->step();
-  return state;
 }
 
 std::uint64_t GeoPackageStore::generation() {

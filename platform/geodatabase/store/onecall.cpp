@@ -24,6 +24,7 @@ bool OneCall::Look::isRecent() const {
   return call_ != 0 && call_ == call && stored_ == storedSoFar &&
          std::chrono::steady_clock::now() - time_ < kMoment;
 }
+unsigned OneCall::number() { return call; }
 void OneCall::hasStored() { ++storedSoFar; }
 
 }  // namespace qiro::store

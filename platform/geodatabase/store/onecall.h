@@ -25,7 +25,8 @@ class OneCall {
     unsigned call_ = 0, stored_ = 0;  // no call: never recent
     std::chrono::steady_clock::time_point time_;
   };
-  static void hasStored();  // for whoever has committed something
+  static void hasStored();   // for whoever has committed something
+  static unsigned number();  // of the thread's call; 0 for none
 };
 
 }  // namespace qiro::store

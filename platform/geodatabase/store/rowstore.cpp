@@ -61,6 +61,15 @@ Box boxOfSides(double xMin, double yMin, double xMax, double yMax) {
 }
 
 // "Name" and "name" may be two fields: the exact one goes first.
+bool TableInfo::hasNumbersOf(const TableInfo& known) const {
+  const auto isSame = [](const FieldInfo& a, const FieldInfo& b) {
+    return a.type == b.type && a.column == b.column && equalNoCase(a.name, b.name);
+  };
+  return this == &known ||
+         (fields.size() >= known.fields.size() &&
+          std::ranges::equal(known.fields, std::span(fields).first(known.fields.size()), isSame));
+}
+
 std::int32_t TableInfo::find(std::wstring_view field) const {
   std::int32_t found = -1;
   for (std::size_t i = 0; i < fields.size(); ++i) {

@@ -150,6 +150,9 @@ struct TableInfo {
   // with as much of the table's name before it as the writer likes, "lots.NAME", "town.dbo.lots.NAME". Never by a part
   // of a name: "Nr" is not "Haus.Nr". And databases have names for the ids of rows that no list shows. -1 for none.
   std::int32_t meant(std::wstring_view name) const;
+  // Whether the numbers that fields have in `known` mean the same ones here. Others may have made the table anew since, with
+  // its columns in another order.
+  bool hasNumbersOf(const TableInfo& known) const;
 };
 TableInfo withIdField(TableInfo info);  // databases give every table ids
 
@@ -392,6 +395,8 @@ class WorkspaceStore {
   virtual void commit();
   virtual void rollback();
   virtual int depth() const { return 0; }
+  // The level that has just begun ends with the run of its thread: others wait for that, also when nothing is written for long.
+  virtual void endsWithRun() {}
   // Runs steps that are kept as a whole or not at all, where the kind of workspace can undo.
   void together(const std::function<void()>& steps);
 

@@ -7,7 +7,6 @@
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replacement.h"
-#include "platform/geodatabase/store/readablefile.h"
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -18,7 +17,8 @@ namespace qiro {
 TableObject::TableObject(ComPtr<WorkspaceObject> workspace, std::shared_ptr<store::TableStore> store)
     : workspace_(std::move(workspace)), store_(std::move(store)) {}
 
-TableObject::~TableObject() { workspace_->tableGone(this); }
+TableObject::~TableObject() = default;
+void TableObject::leaveList() { workspace_->tableGone(this); }
 
 HRESULT TableObject::QueryInterface(REFIID id, void** out) {
   const bool ofFeatures = id == IFeatureClass::iid || id == IGeoDataset::iid ||
@@ -36,8 +36,7 @@ HRESULT TableObject::QueryInterface(REFIID id, void** out) {
 }
 
 TablePart* TableObject::part() {
-  const auto readable = part_ ? nullptr : store::readable(workspace_->store());
-  const std::lock_guard lock(sharedObjectsMutex());
+  const std::lock_guard lock(partMutex_);
   if (!part_) part_ = workspace_->partOf(*this);
   return part_.get();
 }

@@ -5,6 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/schema/indexobject.h"
+#include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -68,16 +69,39 @@ HRESULT answerClassId(const GUID& guid, IUID** classId) {
 
 }  // namespace
 
+std::shared_ptr<const store::TableInfo> TableObject::tellNumbers() {
+  auto now = info();
+  const std::lock_guard lock(toldMutex_);
+  told_ = {now, store::OneCall::number()};
+  return now;
+}
+void TableObject::forgetNumbers() {
+  const std::lock_guard lock(toldMutex_);
+  told_ = {};
+}
+std::shared_ptr<const store::TableInfo> TableObject::infoForRows() {
+  auto now = info();
+  Told told;
+  {
+    const std::lock_guard lock(toldMutex_);
+    if (!told_.table || told_.table == now || told_.call != store::OneCall::number()) return now;
+    told = std::exchange(told_, {now, told_.call});
+  }
+  if (now->hasNumbersOf(*told.table)) return now;
+  throw Failure{E_FAIL, L"Others have changed the fields of '" + now->name +
+                            L"' just now. Do again what was begun with it."};
+}
+
 HRESULT TableObject::FindField(const wchar_t* name, std::int32_t* index) {
   if (!index) return E_POINTER;
   *index = -1;
-  return answer([&] { *index = info()->find(name ? name : L""); });
+  return answer([&] { *index = tellNumbers()->find(name ? name : L""); });
 }
 HRESULT TableObject::get_Fields(IFields** fields) {
   if (!fields) return E_POINTER;
   *fields = nullptr;
   return answer([&] {
-    const auto table = info();
+    const auto table = tellNumbers();
     TablePart* const own = part();
     if (!own) return make<Fields>(table->fields).copyTo(fields);
     std::vector<store::FieldInfo> described = table->fields;
@@ -96,7 +120,7 @@ HRESULT TableObject::AddField(IField* field) {
 }
 HRESULT TableObject::DeleteField(IField* field) {
   if (!field) return E_POINTER;
-  return answer([&] { store_->deleteField(nameOf(field)); });
+  return answer([&] { forgetNumbers(), store_->deleteField(nameOf(field)); });
 }
 HRESULT TableObject::AddIndex(IIndex* index) {
   return answer([&] { store_->addIndex(infoOf(index)); });
@@ -149,7 +173,7 @@ HRESULT TableObject::alter(const std::function<void(store::TableInfo&)>& edit) {
     }
     store::TableInfo changed = *info();
     edit(changed);
-    store_->alter(changed);
+    forgetNumbers(), store_->alter(changed);
   });
 }
 HRESULT TableObject::alterField(const wchar_t* name, const std::function<void(store::FieldInfo&)>& edit) {

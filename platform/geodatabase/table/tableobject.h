@@ -30,6 +30,9 @@ class TableObject final
   store::TableStore& store() { return *store_; }
   std::shared_ptr<store::TableStore> sharedStore() { return store_; }
   std::shared_ptr<const store::TableInfo> info() { return store_->info(); }
+  // The same for rows that the caller means to ask for fields by their numbers. Refused when others have given these to other
+  // fields since he was told them.
+  std::shared_ptr<const store::TableInfo> infoForRows();
   ComPtr<IObjectClass> objectClass() { return static_cast<IFeatureClass*>(this); }
   std::int64_t insert(store::RowWriter& writer, RowObject& row, bool keepGlobalId);
   bool hasRow(std::int64_t id);
@@ -160,6 +163,7 @@ class TableObject final
 
  protected:
   bool QueryExtra(REFIID id, void** out) override;
+  void leaveList() override;
 
  private:
   template <class Cursor>
@@ -172,6 +176,8 @@ class TableObject final
   HRESULT alter(const std::function<void(store::TableInfo&)>& edit);
   HRESULT alterField(const wchar_t* name, const std::function<void(store::FieldInfo&)>& edit);
   ComPtr<RowObject> newRow();
+  std::shared_ptr<const store::TableInfo> tellNumbers();
+  void forgetNumbers();  // the caller changes them himself
 
   ComPtr<WorkspaceObject> workspace_;
   std::shared_ptr<store::TableStore> store_;
@@ -183,6 +189,13 @@ class TableObject final
   bool loadOnly_ = false;
   bool keepObjectIds_ = false;
   bool keepGlobalIds_ = false;
+  struct Told {
+    std::shared_ptr<const store::TableInfo> table;
+    unsigned call = 0;  // in which (OneCall): who asks again later is told again
+  };
+  std::mutex toldMutex_;
+  Told told_;
+  std::recursive_mutex partMutex_;
   std::unique_ptr<TablePart> part_;
 };
 

@@ -65,7 +65,7 @@ bool TableObject::hasRow(std::int64_t id) {
 }
 
 ComPtr<RowObject> TableObject::newRow() {
-  return make<RowObject>(ComPtr<TableObject>(this), std::make_shared<const RowLayout>(info()));
+  return make<RowObject>(ComPtr<TableObject>(this), std::make_shared<const RowLayout>(infoForRows()));
 }
 
 HRESULT TableObject::CreateRow(IRow** row) {
@@ -86,7 +86,8 @@ HRESULT TableObject::open(IQueryFilter* filter, bool recycling, bool updating, C
   if (!cursor) return E_POINTER;
   *cursor = nullptr;
   return answer([&] {
-    return make<ReadCursor>(ComPtr<TableObject>(this), qiro::Search(info(), filter), recycling, updating)
+    return make<ReadCursor>(ComPtr<TableObject>(this), qiro::Search(infoForRows(), filter), recycling,
+                            updating)
         .copyTo(cursor);
   });
 }
@@ -109,7 +110,7 @@ HRESULT TableObject::openIds(const VARIANT& ids, bool recycling, Cursor** cursor
   *cursor = nullptr;
   return answer([&] {
     const SortedIds wanted(idsIn(ids));
-    qiro::Search search(info(), nullptr, &wanted);
+    qiro::Search search(infoForRows(), nullptr, &wanted);
     search.query.areKept =
         (ids.vt & VT_ARRAY) != 0;  // who asks for one by its number means the row that has it now
     return make<ReadCursor>(ComPtr<TableObject>(this), std::move(search), recycling, false).copyTo(cursor);

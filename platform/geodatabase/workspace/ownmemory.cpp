@@ -31,9 +31,9 @@ OwnMemory::Space& current() {
 }
 
 void release(OwnMemory::Space* space) {
+  const std::unique_ptr<OwnMemory::Space> ended(space);
   const std::lock_guard lock(sharedObjectsMutex());
   if (spaces()[space->process].expired()) spaces().erase(space->process);
-  delete space;
 }
 
 std::shared_ptr<OwnMemory::Space> spaceOf(DWORD process) {

@@ -6,8 +6,8 @@
 namespace qiro {
 
 // A file has one transaction for all threads, a server one for each.
-std::thread::id WorkspaceObject::transactingThread() const {
-  return store_->server() ? workingThread() : std::thread::id();
+ThreadNumber WorkspaceObject::transactingThread() const {
+  return store_->server() ? workingThread() : ThreadNumber();
 }
 
 void WorkspaceObject::begin() {
@@ -41,6 +41,7 @@ void WorkspaceObject::endInnermost(bool keep) {
 
 std::shared_ptr<OwnedLevel> WorkspaceObject::beginOwned() {
   begin();
+  store_->endsWithRun();
   return owned_.add(transactingThread(), store_->depth());
 }
 

@@ -12,7 +12,6 @@
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/schema/fieldobject.h"
-#include "platform/geodatabase/store/readablefile.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
@@ -27,9 +26,8 @@
 namespace qiro {
 namespace {
 
-// By their keys; letter case counts, as it does for files. What threads do not share each of them opens for itself.
-using OpenKey = std::pair<std::wstring, std::thread::id>;
-using OpenWorkspaces = std::map<OpenKey, WorkspaceObject*>;
+// Letter case counts in their keys, as it does for files.
+using OpenWorkspaces = std::map<WorkspaceObject::Key, WorkspaceObject*>;
 OpenWorkspaces& openWorkspaces() {
   static OpenWorkspaces workspaces;
   return workspaces;
@@ -86,45 +84,48 @@ std::wstring workspaceKey(std::wstring_view path) {
   return equalNoCase(path, L"in_memory") ? keyOfMemory() : canonicalPath(path);
 }
 
+ComPtr<WorkspaceObject> WorkspaceObject::findOpen(const Key& key) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  const auto known = openWorkspaces().find(key);
+  return ComPtr<WorkspaceObject>(known == openWorkspaces().end() ? nullptr : known->second);
+}
+
+// The one that is open, if it still lies where the path leads, and the path leads there in the same way.
+ComPtr<WorkspaceObject> WorkspaceObject::findOpen(const Key& key, std::wstring_view path) {
+  const auto isByOtherWay = [&](WorkspaceObject& known) {
+    return !path.empty() && isLink(path) != isLink(known.store().path());
+  };
+  auto known = findOpen(key);
+  if (known && isByOtherWay(*known)) {
+    known.reset();
+    KeptWorkspaces::release();  // kept for speed alone
+    known = findOpen(key);
+  }
+  if (!known || !known->store().isInPlace()) return nullptr;
+  if (isLink(path) && isByOtherWay(*known)) {
+    const std::lock_guard lock(sharedObjectsMutex());
+    known->otherPath_ = path;
+  }
+  return known;
+}
+
 ComPtr<IWorkspace> openWorkspace(std::wstring_view key,
                                  const std::function<std::shared_ptr<store::WorkspaceStore>()>& open,
                                  std::wstring_view path, SharedBy sharedBy) {
-  const OpenKey place(key, sharedBy == SharedBy::thread ? workingThread() : std::thread::id());
-  ComPtr<IWorkspace> workspace;
-  const auto find = [&]() -> WorkspaceObject* {
-    const auto isByOtherWay = [&](WorkspaceObject& known) {
-      return !path.empty() && isLink(path) != isLink(known.store().path());
-    };
-    const auto look = [&] {
-      const auto known = openWorkspaces().find(place);
-      return known == openWorkspaces().end() ? nullptr : known->second;
-    };
-    WorkspaceObject* known = look();
-    if (known && isByOtherWay(*known)) KeptWorkspaces::release(), known = look();  // kept for speed alone
-    if (known && !known->store().isInPlace()) known = nullptr;
-    if (known && isByOtherWay(*known) && isLink(path)) known->otherPath_ = path;
-    return known;
-  };
-  const auto add = [&](std::shared_ptr<store::WorkspaceStore> store) {
-    const auto opened = make<WorkspaceObject>(std::move(store));
-    opened->key_ = place;
-    openWorkspaces()[opened->key_] = opened.get();
-    workspace = opened;
-  };
-  std::unique_lock lock(sharedObjectsMutex());
-  workspace = ComPtr<IWorkspace>(find());
-  if (!workspace && sharedBy == SharedBy::all) add(open());
+  const WorkspaceObject::Key place(key, sharedBy == SharedBy::thread ? workingThread() : 0);
+  auto workspace = WorkspaceObject::findOpen(place, path);
   if (!workspace) {
-    // Nobody else opens it under this key. Who writes there may need the lock to come to his end.
-    lock.unlock();
-    auto store = open();
-    lock.lock();
-    add(std::move(store));
+    const auto opened = make<WorkspaceObject>(open());
+    const std::lock_guard lock(sharedObjectsMutex());
+    WorkspaceObject*& known = openWorkspaces()[place];
+    const bool wasOpenedMeanwhile = known && known->store().isInPlace();  // by another thread
+    if (!wasOpenedMeanwhile) known = opened.get(), opened->key_ = place;
+    workspace = ComPtr<WorkspaceObject>(known);
   }
-  KeptWorkspaces::keep(workspace);
-  lock.unlock();
-  Replacement::endAbandoned(workspace.get(), Tidying::ofThisMachine);
-  return workspace;
+  const ComPtr<IWorkspace> found(workspace);
+  KeptWorkspaces::keep(found);
+  Replacement::endAbandoned(found.get(), Tidying::ofThisMachine);
+  return found;
 }
 
 bool isWorkspaceOpen(std::wstring_view path) {
@@ -152,12 +153,9 @@ WorkspacePartRegistration::WorkspacePartRegistration(MakeWorkspacePart make) { p
 WorkspaceObject::WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store)
     : store_(std::move(store)), part_(partMaker() ? partMaker()(*this) : nullptr) {}
 
-WorkspaceObject::~WorkspaceObject() {
-  const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = openWorkspaces().find(key_);
-      known != openWorkspaces().end() && known->second == this) {
-    openWorkspaces().erase(known);
-  }
+WorkspaceObject::~WorkspaceObject() = default;
+void WorkspaceObject::leaveList() {
+  std::erase_if(openWorkspaces(), [&](const auto& known) { return known.second == this; });
 }
 
 HRESULT WorkspaceObject::QueryInterface(REFIID id, void** out) {
@@ -184,11 +182,20 @@ bool WorkspaceObject::QueryExtra(REFIID id, void** out) {
   return *out != nullptr;
 }
 
-ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
-  const auto readable = store::readable(*store_);  // who writes may need the lock to come to his end
+ComPtr<TableObject> WorkspaceObject::findOpenTable(std::wstring_view name) {
   const std::lock_guard lock(sharedObjectsMutex());
-  if (const auto known = tables_.find(name); known != tables_.end()) {
-    if (known->second->store().isInPlace()) return ComPtr<TableObject>(known->second);
+  const auto known = tables_.find(name);
+  return ComPtr<TableObject>(known == tables_.end() ? nullptr : known->second);
+}
+ComPtr<TableObject> WorkspaceObject::listTable(const std::wstring& name, const ComPtr<TableObject>& table) {
+  const std::lock_guard lock(sharedObjectsMutex());
+  return tables_[name] = table.get(), table;
+}
+
+ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
+  const std::lock_guard turn(opening_);
+  if (auto known = findOpenTable(name)) {
+    if (known->store().isInPlace()) return known;
     letGoOfTable(name);
   }
   const std::size_t dot = name.rfind(L'.');
@@ -201,35 +208,24 @@ ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
     return openTable(name.substr(dot + 1));       // "database.owner.table"
   }
   // It may be open under its own name: letter case and the extension of a file need not be given.
-  TableObject*& known = tables_[found->info()->name];
-  if (known && known->store().isInPlace()) return ComPtr<TableObject>(known);
-  auto table = make<TableObject>(ComPtr<WorkspaceObject>(this), std::move(found));
-  known = table.get();
-  return table;
+  const std::wstring own = found->info()->name;
+  if (auto known = findOpenTable(own); known && known->store().isInPlace()) return known;
+  return listTable(own, make<TableObject>(ComPtr<WorkspaceObject>(this), std::move(found)));
 }
 
 ComPtr<TableObject> WorkspaceObject::openEvents(TableObject& table, const store::CoordinateFields& fields,
                                                 const ComPtr<ISpatialReference>& reference,
                                                 std::function<ComPtr<IName>()> makeName) {
-  const auto readable = store::readable(*store_);
-  const std::lock_guard lock(sharedObjectsMutex());
+  const std::lock_guard turn(opening_);
   // No table can be called like that.
   std::wstring key = store::EventTable::nameFor(table.info()->name);
   for (const std::wstring& field : fields) key += L"|" + field;
   const auto place = store::describeReference(reference.get());
   key += L"|" + (place.code ? place.organization + std::to_wstring(place.code) : place.definition);
-  TableObject*& known = tables_[key];
-  if (known && known->store().isInPlace()) return ComPtr<TableObject>(known);
-  try {
-    const auto events = make<TableObject>(
-        ComPtr<WorkspaceObject>(this),
-        std::make_shared<store::EventTable>(table.sharedStore(), fields, reference, std::move(makeName)));
-    known = events.get();
-    return events;
-  } catch (...) {
-    tables_.erase(key);
-    throw;
-  }
+  if (auto known = findOpenTable(key); known && known->store().isInPlace()) return known;
+  return listTable(key, make<TableObject>(ComPtr<WorkspaceObject>(this),
+                                          std::make_shared<store::EventTable>(
+                                              table.sharedStore(), fields, reference, std::move(makeName))));
 }
 
 void WorkspaceObject::tableGone(TableObject* table) {
@@ -238,10 +234,10 @@ void WorkspaceObject::tableGone(TableObject* table) {
 }
 
 void WorkspaceObject::tableRenamed(TableObject* table) {
-  const auto readable = store::readable(*store_);
+  const std::wstring name = table->info()->name;
   const std::lock_guard lock(sharedObjectsMutex());
   tableGone(table);
-  tables_[table->info()->name] = table;
+  tables_[name] = table;
 }
 
 void WorkspaceObject::takePlace(const std::wstring& draft, const std::wstring& name,
@@ -453,19 +449,27 @@ HRESULT WorkspaceObject::Copy(const wchar_t*, IWorkspace*, IDataset**) {
 HRESULT WorkspaceObject::Rename(const wchar_t*) {
   return reportError(E_NOTIMPL, L"A workspace that is open cannot be renamed.");
 }
+// It is found no more before its files go: a new workspace may take the place while somebody holds this one.
 HRESULT WorkspaceObject::Delete() {
   return answer([&] {
-    const std::lock_guard lock(sharedObjectsMutex());
-    if (!tables_.empty())
-      throw Failure{E_ACCESSDENIED, L"A table of '" + store_->path() + L"' is still in use."};
-    // It is for the caller to know whether he means a link or what it leads to.
-    if (!otherPath_.empty())
-      throw Failure{E_ACCESSDENIED,
-                    L"'" + store_->path() + L"' is open as '" + otherPath_ +
-                        L"' too, and one of them is a link. Close it, or delete it by its path."};
-    store_->removeAll();
-    // A new workspace may take the place while somebody holds this one.
-    if (store_->type() != qiroInMemoryWorkspace) openWorkspaces().erase(key_);
+    {
+      const std::lock_guard lock(sharedObjectsMutex());
+      if (!tables_.empty())
+        throw Failure{E_ACCESSDENIED, L"A table of '" + store_->path() + L"' is still in use."};
+      // It is for the caller to know whether he means a link or what it leads to.
+      if (!otherPath_.empty())
+        throw Failure{E_ACCESSDENIED,
+                      L"'" + store_->path() + L"' is open as '" + otherPath_ +
+                          L"' too, and one of them is a link. Close it, or delete it by its path."};
+      if (store_->type() != qiroInMemoryWorkspace) leaveList();
+    }
+    try {
+      store_->removeAll();
+    } catch (...) {
+      const std::lock_guard lock(sharedObjectsMutex());
+      openWorkspaces().try_emplace(key_, this);
+      throw;
+    }
     KeptWorkspaces::release();
   });
 }

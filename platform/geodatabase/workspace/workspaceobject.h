@@ -33,6 +33,9 @@ class WorkspaceObject final
                           IWorkspaceKeptProperties, IWorkspaceClaims, IDatabaseConnectionInfo,
                           IDatabaseUserInfo, IDatabaseWorkspace, IWorkspaceQualifier> {
  public:
+  // Under which it is found while it is open: a path or the like, and the thread that has opened it; 0 for what all share.
+  using Key = std::pair<std::wstring, ThreadNumber>;
+
   explicit WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store);
   ~WorkspaceObject() override;
 
@@ -224,8 +227,13 @@ class WorkspaceObject final
                                           std::wstring_view path, SharedBy sharedBy);
   friend void forgetWorkspace(IWorkspace& workspace);
 
+  static ComPtr<WorkspaceObject> findOpen(const Key& key);
+  static ComPtr<WorkspaceObject> findOpen(const Key& key, std::wstring_view path);
+  void leaveList() override;
+  ComPtr<TableObject> findOpenTable(std::wstring_view name);
+  ComPtr<TableObject> listTable(const std::wstring& name, const ComPtr<TableObject>& table);
   void refuseOtherCase(const std::wstring& name);
-  std::thread::id transactingThread() const;
+  ThreadNumber transactingThread() const;
   void begin();
   void commit();
   void rollback();
@@ -233,7 +241,8 @@ class WorkspaceObject final
   void endInnermost(bool keep);
 
   std::shared_ptr<store::WorkspaceStore> store_;
-  std::pair<std::wstring, std::thread::id> key_;              // under which it is found while it is open
+  Key key_;
+  std::recursive_mutex opening_;                              // of tables: each exists once
   std::wstring otherPath_;                                    // a link that it was opened by, too
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
   bool editing_ = false;

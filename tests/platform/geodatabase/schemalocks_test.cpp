@@ -75,6 +75,20 @@ TEST_F(SchemaLocks, EndWithWhoTookThem) {
   EXPECT_FALSE(std::filesystem::exists(file));
 }
 
+// Each thread has a geodatabase open for itself, and the system knows one lock of the process on a table.
+TEST_F(SchemaLocks, StayAsLongAsOneThreadHasTheTableOpen) {
+  store::SchemaLocks ours(file);
+  ours.opened(L"roads");
+  {
+    store::SchemaLocks others(file);
+    others.opened(L"roads"), others.exclude(L"roads");
+    others.share(L"roads"), others.release(L"roads");
+  }
+  EXPECT_FALSE(isFreeElsewhere(L"roads"));
+  ours.release(L"roads");
+  EXPECT_TRUE(isFreeElsewhere(L"roads"));
+}
+
 TEST_F(SchemaLocks, LeaveNoFileWhenSeveralEndAtOnce) {
   for (int round = 0; round < 40; ++round) {
     int start[2];

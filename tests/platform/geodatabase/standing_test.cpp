@@ -1,0 +1,205 @@
+// Who stands at a row of a large table, as a notebook does for days, stops nobody: he lets go of the file when others want to
+// write there, and gets all his rows. Each case is a short story of programs, in a folder and on a drive of other machines.
+#include <sys/stat.h>
+
+#include <chrono>
+#include <map>
+#include <sstream>
+#include <thread>
+
+#include "platform/geodatabase/slowcaller.h"
+#include "tests/support/geodatabase.h"
+#include "tests/support/otherdisk.h"
+#include "tests/support/otherprogram.h"
+
+namespace qiro::test {
+namespace {
+
+struct Case {
+  const char* name;
+  std::vector<const char*> story;  // 900 rows of 45 MB lie there when it begins
+};
+void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
+
+const Case kCases[] = {
+    {"OthersWrite",
+     {"ann stands", "bob adds 1", "bob makes", "bob counts 901", "ann ends 900", "ann counts 901", "rests"}},
+    {"HisOwnThreadWrites", {"ann stands", "ann helps 1", "bob counts 901", "ann ends 900", "rests"}},
+    {"HeWritesHimself",
+     {"ann stands", "ann adds 3", "bob adds 1", "ann ends 900", "ann counts 904", "rests"}},
+    {"HeForksWhileOthersWait",
+     {"ann stands", "bob goes 5", "ann forks 10", "bob waits", "ann ends 900", "bob counts 905", "rests"}},
+    {"HeIsKilled", {"ann stands", "ann adds 1", "ann dies", "bob adds 1", "bob counts 902", "rests"}},
+    {"HeHasWrittenAndStands", {"ann reads 10", "ann adds 3", "rests", "ann adds 1", "ann ends 891", "rests"}},
+};
+
+struct Order {
+  char text[40];
+};
+
+class Program {
+ public:
+  explicit Program(std::wstring path) : path_(std::move(path)) {}
+
+  void obey(const std::string& order, OtherProgram<Order>& self) {
+    std::istringstream words(order);
+    std::string verb;
+    int number = 0;
+    words >> verb >> number;
+    if (verb == "goes") self.goOnAlone();
+    if (verb == "adds" || verb == "goes") add(number);
+    if (verb == "helps") std::jthread([&] { add(number); }).join();
+    if (verb == "makes") make(L"other" + std::to_wstring(::getpid()), 2, 10);
+    if (verb == "fills") make(L"lots", number, 50'000);
+    if (verb == "stands") stand(1);
+    if (verb == "reads") stand(number);
+    if (verb == "forks")
+      for (int i = 0; i < number; ++i) fork();
+    if (verb == "counts") {
+      EXPECT_EQ(count(lots().get()), number);
+    }
+    if (verb == "ends") {
+      int rows = 1;  // with the one in hand
+      while (next()) ++rows;
+      EXPECT_EQ(rows, number);
+      rows_.reset();
+    }
+  }
+
+ private:
+  ComPtr<IFeatureWorkspace> place() const {
+    ComPtr<IWorkspace> opened;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                  ->OpenFromFile(path_.c_str(), 0, opened.out()));
+    return query<IFeatureWorkspace>(opened);
+  }
+  ComPtr<ITable> lots() const {
+    ComPtr<ITable> table;
+    EXPECT_OK(place()->OpenTable(L"lots", table.out()));
+    return table;
+  }
+  void make(const std::wstring& name, int rows, int letters) const {
+    ComPtr<ITable> table;
+    const auto fields =
+        makeFields({makeField(L"NUM", qiroFieldTypeInteger), makeField(L"NAME", qiroFieldTypeString)});
+    ASSERT_OK(place()->CreateTable(name.c_str(), fields.get(), nullptr, nullptr, L"", table.out()));
+    const std::wstring text(static_cast<std::size_t>(letters), L'x');
+    ComPtr<ICursor> inserts;
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+    for (int i = 0; i < rows; ++i) {
+      EXPECT_OK(setValue(buffer.get(), L"NAME", Variant(text.c_str())));
+      EXPECT_OK(inserts->InsertRow(buffer.get(), nullptr));
+    }
+    EXPECT_OK(inserts->Flush());
+  }
+  // Each row by a cursor of its own, as scripts do.
+  void add(int rows) const {
+    const SlowCaller slow;
+    for (int i = 0; i < rows; ++i) {
+      ComPtr<IRow> row;
+      EXPECT_OK(lots()->CreateRow(row.out()));
+      EXPECT_OK(row->Store());
+    }
+  }
+  bool next() {
+    const SlowCaller slow;
+    ComPtr<IRow> row;
+    const HRESULT more = rows_->NextRow(row.out());
+    EXPECT_TRUE(SUCCEEDED(more)) << pendingError();
+    return more == S_OK;
+  }
+  void stand(int rows) {
+    const SlowCaller slow;
+    ASSERT_OK(lots()->Search(nullptr, VARIANT_FALSE, rows_.out()));
+    for (int i = 0; i < rows; ++i) EXPECT_TRUE(next());
+  }
+  // The child works on the same data, and its parent goes on.
+  void fork() const {
+    const pid_t child = ::fork();
+    if (child == 0) {
+      const int rows = count(lots().get());
+      ::_exit(rows >= 900 && rows <= 905 ? 0 : 1);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+
+  const std::wstring path_;
+  ComPtr<ICursor> rows_;
+};
+
+class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounted */>> {
+ protected:
+  using Actor = OtherProgram<Order>;
+
+  void SetUp() override {
+    if (std::get<1>(GetParam()) && std::string_view(std::get<0>(GetParam()).name) == "HeIsKilled")
+      GTEST_SKIP() << "passed over: the drives here keep the locks of the dead";
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                  ->Create(folder_.path().wstring().c_str(), L"city", nullptr, 0, nullptr));
+    if (std::get<1>(GetParam()) && !mounted_.emplace(folder_.path(), folder_.path() / "mounted").isMounted())
+      GTEST_SKIP() << "passed over: no drive can be mounted here";
+    ASSERT_TRUE(tell("eve", "fills 900"));
+    actors_.clear();
+  }
+
+  bool tell(const std::string& name, const std::string& what) {
+    auto& actor = actors_[name];
+    const std::wstring path = (folder_.path() / (mounted_ ? "mounted/city.gdb" : "city.gdb")).wstring();
+    if (!actor)
+      actor =
+          std::make_unique<Actor>([program = std::make_shared<Program>(path)](
+                                      const Order& order, Actor& self) { program->obey(order.text, self); });
+    Order order{};
+    what.copy(order.text, sizeof order.text - 1);
+    return actor->does(order);
+  }
+  // Within a moment, whoever stands there: the file can be copied.
+  void expectRest() const {
+    const std::string place = (folder_.path() / "city.gdb").string();
+    std::string names;
+    for (int i = 0; i < 40 && names != "geodatabase.gpkg\n"; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      names = answerOf("ls '" + place + "' | grep -v lock");
+    }
+    EXPECT_EQ(names, "geodatabase.gpkg\n");
+    EXPECT_EQ(askSqlite(place + "/geodatabase.gpkg", "PRAGMA journal_mode; PRAGMA integrity_check"),
+              "delete\nok");
+  }
+
+  std::map<std::string, std::unique_ptr<Actor>> actors_;
+
+ private:
+  const TemporaryFolder folder_;
+  std::optional<MountedFolder> mounted_;
+};
+
+TEST_P(Standing, StopsNobody) {
+  for (const std::string step : std::get<0>(GetParam()).story) {
+    SCOPED_TRACE(step);
+    const std::string who = step.substr(0, step.find(' ')),
+                      what = step.substr(std::min(step.size(), who.size() + 1));
+    const auto begun = std::chrono::steady_clock::now();
+    if (who == "rests")
+      expectRest();
+    else if (what == "dies")
+      actors_.erase(who);
+    else
+      ASSERT_TRUE(tell(who, what));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(20))
+        << "who waits in vain needs 30";
+    if (HasFailure()) return;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Cases, Standing, ::testing::Combine(::testing::ValuesIn(kCases), ::testing::Bool()),
+                         [](const auto& each) {
+                           return std::string(std::get<0>(each.param).name) +
+                                  (std::get<1>(each.param) ? "OnADrive" : "InAFolder");
+                         });
+
+}  // namespace
+}  // namespace qiro::test
