@@ -5,7 +5,8 @@
 "" for a file stands for a script without one, which the host has. A function is called when the script has run; ""
 for none.
 
-What the script raises becomes an error message of the tool, with the lines of the script.
+What the script raises becomes an error message of the tool, with the lines of the script. Ctrl+C is none: it cancels the
+tool.
 """
 import ctypes
 import importlib.machinery
@@ -59,6 +60,8 @@ def main(path, function):
             return end.code or 0
         tovask.AddError(str(end.code))  # as Python prints it
         return 1
+    except KeyboardInterrupt:
+        return 128 + signal.SIGINT
     except BaseException as error:
         frames = [f for f in traceback.extract_tb(error.__traceback__)
                   if not os.path.abspath(f.filename).startswith(_OWN)]

@@ -13,6 +13,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
+#include "platform/gp/geoprocessor.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
@@ -20,6 +21,7 @@
 #include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/describedata.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/scripting/objectvalues.h"
@@ -163,6 +165,15 @@ ComPtr<ITrackCancel> trackerOf(const void* called) {
   return cancel;
 }
 
+thread_local String endOfCall;
+
+String wordsOfEnd(HRESULT hr, const Variant& value, const LateBound& called) {
+  if (FAILED(hr)) return called.thrown();
+  const auto result = query<IGeoProcessorResult>(value.object());
+  return told(query<IGPMessage>(told(result, &IGeoProcessorResult::get_Messages)),
+              &IGPMessage::get_Description);
+}
+
 // Of a value that a list or a table will name: other layers may be called the same.
 String ownTextOf(const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
@@ -244,6 +255,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
           given, [](const Variant& each) { return each.vt == VT_ERROR; }, Variant::null());
       hr = called.call(member.c_str(), std::move(given), value);
     }
+    if (object == geoprocessorOfScript) endOfCall = wordsOfEnd(hr, value, called);
     if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;
     const bool isUnknown = hr == DISP_E_UNKNOWNNAME ||
                            (hr == S_FALSE && kind == kScriptGet && isMisspelled(kept.get(), member.c_str()));
@@ -256,6 +268,10 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     *result = valueOf(words.view());
     return isUnknown ? kScriptUnknown : kScriptFailed;
   });
+}
+
+std::int32_t tovask_end_of_call(ScriptValue* result) {
+  return call(result, [&] { return *result = valueOf(endOfCall.view()), kScriptDone; });
 }
 
 void* tovask_create(const char* className) {

@@ -44,6 +44,9 @@ enum ScriptCallResult : std::int32_t {
 // After a failure `result` is a text that says why.
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result);
+// How this thread's last call of the geoprocessor has ended: the messages of its tool, or why it has failed. For who was
+// interrupted before he could take the answer.
+std::int32_t tovask_end_of_call(ScriptValue* result);
 
 // A new object of a class by its name: "qiroGeoprocessing.ValueTable". Null when there is none.
 void* tovask_create(const char* className);

@@ -20,6 +20,7 @@
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/requestplaces.h"
@@ -104,6 +105,15 @@ void tellOfCancel(IGPTool* tool, IGPMessages* messages) {
   messages->get_Count(&count);
   if (SUCCEEDED(messages->get_Message(count - 1, last.out())) && last) last->get_ErrorCode(&code);
   if (code != E_ABORT) messages->AddError(E_ABORT, String::formatted(L"%s was cancelled.", labelOf(tool)));
+}
+
+// Who runs the tool again has to know: he would have the rows twice.
+void tellOfChanges(const ChangedTables& changed, HRESULT hr, IGPMessages* messages) {
+  const std::vector<std::wstring> names = changed.names();
+  std::wstring all;
+  for (std::size_t i = 0; i < names.size(); ++i)
+    all += (i == 0 ? L"'" : i + 1 == names.size() ? L" and '" : L", '") + names[i] + L"'";
+  if (!all.empty()) messages->AddError(hr, (L"What has been changed in " + all + L" stays.").c_str());
 }
 
 void explainFailure(HRESULT hr, IGPMessages* messages) {
@@ -256,10 +266,22 @@ class ReportedProgress {
   ComPtr<IReportsProgress> reports_;
 };
 
+// They ask for themselves what they may.
+bool runsOthers(IGPTool* tool) {
+  return query<IGPModelTool>(tool) || query<IGPScriptTool>(tool) || query<IGPTask>(tool);
+}
+
+// The tool has done its work. As long as that can be undone as a whole, the user may still cancel it.
+bool isCancelledInTime(IGPTool* tool, const ChangedTables& changed, ITrackCancel* cancel) {
+  return !runsOthers(tool) && changed.names().empty() &&
+         GPFunctionBase::CheckTrackCancel(cancel, nullptr) != S_OK;
+}
+
 HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
+  const ChangedTables changed;
   ReplacedOutputs replaced(GPFunctionBase::GetOverwriteOutputs(environments) != VARIANT_FALSE);
   const HelpedOutputs helped(parameters);
   tellOfSelections(parameters, messages);
@@ -268,7 +290,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const RunningTracker running(cancel);
   HRESULT hr = answer([&] { holdForRequest(parameters, environments); });
   if (SUCCEEDED(hr)) hr = tool->Execute(parameters, cancel, environments, messages);
-  if (SUCCEEDED(hr) && GPFunctionBase::CheckTrackCancel(cancel, messages) != S_OK) hr = E_ABORT;
+  if (SUCCEEDED(hr) && (running.hasStopped() || isCancelledInTime(tool, changed, cancel))) hr = E_ABORT;
   if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
     hr = E_FAIL;  // whoever reports an error has failed
   hr = replaced.finish(hr, messages);
@@ -286,12 +308,8 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
     messages->AddMessage(
         String::formatted(L"%s succeeded after %.2f seconds.", labelOf(tool), taken.count()));
   }
+  if (FAILED(hr)) tellOfChanges(changed, hr, messages);
   return hr;
-}
-
-// They ask for themselves what they may.
-bool runsOthers(IGPTool* tool) {
-  return query<IGPModelTool>(tool) || query<IGPScriptTool>(tool) || query<IGPTask>(tool);
 }
 
 // `bind` puts the values into the parameters, where they do not have them yet.

@@ -3,22 +3,35 @@
 namespace qiro {
 
 namespace {
-const OfCaller<const ComPtr<ITrackCancel>> trackerOfThread;
+const OfCaller<RunningTracker::Tracked> trackedOfThread;
 
 ITrackCancel* tracker() {
-  const auto* const own = trackerOfThread.get();
-  return own ? own->get() : nullptr;
+  const auto* const own = trackedOfThread.get();
+  return own ? own->tracker.get() : nullptr;
 }
 }  // namespace
 
 RunningTracker::RunningTracker(ITrackCancel* tracker)
-    : scope_(trackerOfThread, std::make_shared<const ComPtr<ITrackCancel>>(tracker)) {}
+    : tracked_(new Tracked{ComPtr<ITrackCancel>(tracker)}), scope_(trackedOfThread, tracked_) {}
 
 void RunningTracker::goOn() {
   VARIANT_BOOL more = VARIANT_TRUE;
   ITrackCancel* const current = tracker();
-  if (current && (current->Continue(&more) != S_OK || !more)) throw E_ABORT;
+  if (!current || (current->Continue(&more) == S_OK && more)) return;
+  trackedOfThread.get()->hasStopped = true;
+  throw E_ABORT;
 }
+
+void RunningTracker::noteStop() {
+  if (isCancelled()) trackedOfThread.get()->hasStopped = true;
+}
+
+bool RunningTracker::mustStop() {
+  auto* const own = trackedOfThread.get();
+  return own && !own->hasStopped && isCancelled() && !own->hasStopped.exchange(true);
+}
+
+std::shared_ptr<const void> RunningTracker::ofThread() { return trackedOfThread.shared(); }
 
 bool RunningTracker::isCancelled() {
   VARIANT_BOOL cancelled = VARIANT_FALSE, more = VARIANT_TRUE;

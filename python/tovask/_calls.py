@@ -29,7 +29,8 @@ def _load():
     library.tovask_create.argtypes = library.tovask_start.argtypes = [ctypes.c_char_p]
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
-    library.tovask_source.argtypes = library.tovask_members.argtypes = library.tovask_release.argtypes = [ctypes.POINTER(_Value)]
+    for function in (library.tovask_source, library.tovask_members, library.tovask_release, library.tovask_end_of_call):
+        function.argtypes = [ctypes.POINTER(_Value)]
     library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = library.tovask_help.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
@@ -146,6 +147,15 @@ def _take(value):
     return result
 
 
+def _interrupt(unread):
+    """Ctrl+C, with how the call has ended to which it came: what a tool has done is there."""
+    _take(unread)
+    end = _Value()
+    _library.tovask_end_of_call(end)
+    words = _take(end)
+    return KeyboardInterrupt(words) if words else KeyboardInterrupt()
+
+
 def _in_order(tool, arguments, named):
     """The arguments of a tool by their places: Near_sample("towns", "rivers", "near", search_radius=50)."""
     result = _Value()
@@ -201,7 +211,10 @@ class Object:
         result = _Value()
         if not self._handle:
             raise ExecuteError("The object was released.")
-        code = _library.tovask_call(self._handle, _name_of(name), kind, values, count, result)
+        try:
+            code = _library.tovask_call(self._handle, _name_of(name), kind, values, count, result)
+        except KeyboardInterrupt:
+            raise _interrupt(result) from None
         answer = _take(result)
         if code == _DONE:
             return answer

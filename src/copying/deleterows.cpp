@@ -1,11 +1,16 @@
 #include "src/copying/deleterows.h"
 
+#include <algorithm>
+#include <span>
+#include <vector>
+
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/text/errortext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"
 
@@ -49,29 +54,28 @@ bool isBeingEdited(IWorkspace* workspace, ISelectionSet* selection) {
          editing;
 }
 
+HRESULT deleteBatch(ITableSetDelete& deletion, bool editing, std::span<const std::int32_t> ids) {
+  const auto set = create<IFIDSet>(CLSID_FIDSet);
+  if (!set) return E_OUTOFMEMORY;
+  for (const std::int32_t id : ids) RETURN_IF_FAILED(set->Add(id));
+  return editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get());
+}
+
+// Behind this question the rows are gone: in a folder they are already. What was deleted before a failure stays so, and
+// is counted: nobody would know it otherwise.
+HRESULT finish(Transaction& all, HRESULT result, std::size_t count, ITrackCancel* cancel) {
+  if (SUCCEEDED(result) && all.isOpen()) result = GPFunctionBase::CheckTrackCancel(cancel, nullptr);
+  if (result == E_ABORT) return result;  // the transaction goes with its owner
+  if (SUCCEEDED(result)) return answer([&] { all.commit(); });
+  const String why = takeErrorText();
+  const bool areGone = SUCCEEDED(answer([&] { all.commit(); })) && count > 0;
+  const String words =
+      String::formatted(L" %s rows were deleted before that, and stay so.", std::to_wstring(count));
+  return reportError(result, (areGone ? why + words : why).view());
+}
+
 // One transaction for all batches: what follows from the rows, as the spatial index, is written once, and nobody else
-// changes them. When a batch fails, those before it are kept all the same.
-class AllBatches {
- public:
-  AllBatches() = default;
-  ~AllBatches() {
-    const KeptError why;  // of the batch that failed
-    keep();
-  }
-  AllBatches(const AllBatches&) = delete;
-  AllBatches& operator=(const AllBatches&) = delete;
-
-  HRESULT begin(IWorkspace* workspace) {
-    return answer([&] { transaction_ = Transaction(workspace); });
-  }
-  HRESULT keep() {
-    return answer([&] { transaction_.commit(); });
-  }
-
- private:
-  Transaction transaction_;
-};
-
+// changes them.
 HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet* selection,
                         const FoundRows& found, ITrackCancel* cancel) {
   std::vector<std::int32_t> ids;
@@ -80,27 +84,27 @@ HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet*
   const bool editing = isBeingEdited(workspace.get(), selection);
   const bool small = outputs::factoryClassOf(workspace.get()) == CLSID_AccessWorkspaceFactory;
   const auto batch = static_cast<std::size_t>(small ? kSmallBatch : kBatch);
-  AllBatches all;
+  Transaction all;
   std::shared_ptr<void> held;
-  if (!editing && !ids.empty()) {
-    RETURN_IF_FAILED(all.begin(workspace.get()));
-    RETURN_IF_FAILED(answer([&] { held = found.hold(ids); }));
+  if (!editing && !ids.empty())
+    RETURN_IF_FAILED(answer([&] { all = Transaction(workspace.get()), held = found.hold(ids); }));
+  HRESULT deleted = S_OK;
+  std::size_t count = 0;
+  while (SUCCEEDED(deleted) && count < ids.size()) {
+    const auto next = std::span(ids).subspan(count, std::min(batch, ids.size() - count));
+    deleted = deleteBatch(deletion, editing, next);
+    if (SUCCEEDED(deleted)) count += next.size();
   }
-  for (std::size_t start = 0; start < ids.size(); start += batch) {
-    const auto set = create<IFIDSet>(CLSID_FIDSet);
-    if (!set) return E_OUTOFMEMORY;
-    for (std::size_t i = start; i < std::min(start + batch, ids.size()); ++i)
-      RETURN_IF_FAILED(set->Add(ids[i]));
-    RETURN_IF_FAILED(editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get()));
-  }
-  return all.keep();
+  return finish(all, deleted, count, cancel);
 }
 
 HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, IQueryFilter* condition,
                        ITrackCancel* cancel) {
   const auto updatable = query<ISelectionSetUpdate>(selection);
+  Transaction all;
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
+  RETURN_IF_FAILED(answer([&] { all = Transaction(workspaceOf(table).get()); }));
   if (updatable)
     RETURN_IF_FAILED(updatable->Update(condition, VARIANT_FALSE, rows.out()));
   else if (selection)
@@ -110,12 +114,14 @@ HRESULT deleteOneByOne(ITable* table, ISelectionSet* selection, IQueryFilter* co
   if (!rows) return E_FAIL;
   const bool byRow = selection && !updatable;
   HRESULT next = S_OK;
-  while ((next = rows->NextRow(row.out())) == S_OK) {
-    RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(cancel, nullptr));
-    RETURN_IF_FAILED(byRow ? row->Delete() : rows->DeleteRow());
+  std::size_t count = 0;
+  for (; (next = rows->NextRow(row.out())) == S_OK; ++count) {
+    next = GPFunctionBase::CheckTrackCancel(cancel, nullptr);
+    if (SUCCEEDED(next)) next = byRow ? row->Delete() : rows->DeleteRow();
+    if (FAILED(next)) break;
   }
-  RETURN_IF_FAILED(next);
-  return byRow ? S_OK : rows->Flush();
+  if (SUCCEEDED(next) && !byRow) next = rows->Flush();
+  return finish(all, next, count, cancel);
 }
 
 }  // namespace

@@ -167,7 +167,12 @@ TransactionsObject::~TransactionsObject() {
 
 HRESULT TransactionsObject::Commit() {
   if (const auto options = std::exchange(autoCommitOptions_, nullptr)) options->put_AutoCommitInterval(0);
-  return answer([&] { transaction_.commit(); });
+  return answer([&] {
+    Transaction ending = std::move(transaction_);  // undone when the tool was cancelled
+    if (!ending.isOpen()) return;
+    RunningTracker::goOn();
+    ending.commit();
+  });
 }
 
 ComPtr<ITransactionsObject> startTransaction(IDataset* dataset, IGPEnvironmentManager* environments) {

@@ -1,5 +1,7 @@
 // Edit sessions of tools: whether a class needs one, joining or starting it, and ending it.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/workspace.h"
@@ -122,6 +124,10 @@ HRESULT GPFunctionBase::SetupEditSession(IClass* classObject, bool force) {
 }
 
 HRESULT GPFunctionBase::CleanupEditSession(IGPFunction* function, bool abort) {
+  // Behind this question the edits are final.
+  const bool mayCancel = !abort && editWorkspace_;
+  if (const HRESULT asked = mayCancel ? answer([] { RunningTracker::goOn(); }) : S_OK; FAILED(asked))
+    return CleanupEditSession(function, true), asked;
   const auto edit = std::exchange(editWorkspace_, nullptr);
   const bool started = std::exchange(sessionStarted_, false);
   const bool open = std::exchange(operationOpen_, false);

@@ -1,6 +1,7 @@
 // The standard messages of tools, by their codes in the catalogue.
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/table.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -51,7 +52,9 @@ bool hasNoRow(IUnknown* dataset) {
 HRESULT GPFunctionBase::CheckTrackCancel(ITrackCancel* cancel, IGPMessages*) {
   VARIANT_BOOL goOn = VARIANT_TRUE;
   if (cancel) cancel->Continue(&goOn);
-  return goOn ? S_OK : E_ABORT;
+  if (goOn) return S_OK;
+  RunningTracker::noteStop();
+  return E_ABORT;
 }
 
 HRESULT GPFunctionBase::DialogStartup(ITrackCancel* cancel, IGPFunction*, IGPMessages* messages) {

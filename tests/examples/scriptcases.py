@@ -130,6 +130,26 @@ def interrupted_loops():
     os._exit(0)  # what was cut off on its way from the library to Python goes with the process, and is no leak
 
 
+def interrupted_tools():
+    """Who presses Ctrl+C while a tool changes data knows whether it has."""
+    tovask.OverwriteOutput = True
+    tovask.CopyFeatures_sample(CITIES, "africa.gpkg/many")
+    for _ in range(5):
+        tovask.CopyFeatures_sample("africa.gpkg/many", "africa.gpkg/more")
+        tovask.Append_sample("africa.gpkg/more", "africa.gpkg/many")
+    before, wrong = count("africa.gpkg/more"), 0
+    for moment in range(12):
+        tovask.CopyFeatures_sample("africa.gpkg/more", "africa.gpkg/trees")
+        threading.Timer(0.01 * moment, os.kill, (os.getpid(), signal.SIGINT)).start()
+        try:
+            tovask.Append_sample("africa.gpkg/many", "africa.gpkg/trees")
+            time.sleep(1)
+        except KeyboardInterrupt as end:
+            words = str(end) or "Append succeeded"  # a moment later
+            wrong += ("Append succeeded" in words) != (count("africa.gpkg/trees") > before)
+    print(wrong)
+
+
 def settings():
     tovask.env.XYTolerance = "2 Meters"
     tovask.env.workspace = "africa.gpkg"

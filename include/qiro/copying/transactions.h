@@ -4,6 +4,8 @@
 //   const auto transaction = startTransaction(dataset, environments);
 //   … write rows …
 //   return transaction->Commit();      // a failure: nothing of it was kept
+//
+// What is committed is final. So a tool that was cancelled ends there with E_ABORT, and not behind it any more.
 #pragma once
 
 #include "platform/geodatabase/transaction.h"

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/insertundo.h"
 #include "platform/geodatabase/table/search.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/changes.h"
 
 namespace qiro {
 
@@ -41,6 +42,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   Search search_;
   std::unique_ptr<store::RowReader> reader_, before_;
   ComPtr<RowObject> row_;
+  UnkeptRows unkept_;
   bool recycling_;
   bool updating_;
   bool ended_ = false;
@@ -49,6 +51,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
 class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInsertCursor, IInsertUndo> {
  public:
   InsertCursor(ComPtr<TableObject> table, bool buffered);
+  ~InsertCursor() override;
 
   HRESULT QueryInterface(REFIID id, void** out) override;
   HRESULT get_Fields(IFields** fields) override;
@@ -56,9 +59,7 @@ class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInser
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
   HRESULT InsertFeature(IFeatureBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
   HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, true); }
-  HRESULT UndoInserts() override {
-    return answer([&] { writer_->takeBack(); });
-  }
+  HRESULT UndoInserts() override;
   HRESULT Flush() override;
 
   HRESULT NextRow(IRow** row) override;
@@ -70,6 +71,7 @@ class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInser
 
  private:
   HRESULT insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId);
+  void flush();
   HRESULT refuse();
   ComPtr<RowObject> ownRow(IUnknown* buffer);
 
@@ -85,6 +87,8 @@ class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInser
   std::vector<Source> sources_;
   std::shared_ptr<const store::TableInfo> sourceInfo_;  // what sources_ was made for
   ComPtr<RowObject> converted_;
+  UnkeptRows written_;  // until it goes, the rows may be taken back
+  bool hasFlushed_ = false, isFlushed_ = true;
   bool buffered_;
 };
 

@@ -1,3 +1,4 @@
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/cursorobject.h"
 
@@ -8,6 +9,12 @@ InsertCursor::InsertCursor(ComPtr<TableObject> table, bool buffered)
       layout_(std::make_shared<RowLayout>(table_->info())),
       writer_(table_->store().writerOf(*layout_->info)),
       buffered_(buffered) {}
+
+InsertCursor::~InsertCursor() {
+  const KeptError why;  // who wants to hear of it calls Flush himself
+  if (!isFlushed_) Flush();
+  if (hasFlushed_) answer([&] { written_.kept(*table_); });
+}
 
 HRESULT InsertCursor::QueryInterface(REFIID id, void** out) {
   if (out && id == IFeatureCursor::iid && layout_->info->shape < 0) {
@@ -86,7 +93,9 @@ HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
   return answer([&] {
     writer_->tellIds(id != nullptr);
     const std::int64_t newId = table_->insert(*writer_, *ownRow(buffer), keepGlobalId);
-    if (!buffered_) writer_->flush();
+    written_.add(*table_);
+    isFlushed_ = false;
+    if (!buffered_) flush();
     if (!id) return;
     VariantClear(id);
     if (newId == store::noId) return;  // the table has no ids
@@ -98,7 +107,17 @@ HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
 }
 
 HRESULT InsertCursor::Flush() {
-  return answer([&] { writer_->flush(); });
+  return answer([&] { flush(); });
+}
+void InsertCursor::flush() {
+  writer_->flush();
+  isFlushed_ = hasFlushed_ = true;
+}
+HRESULT InsertCursor::UndoInserts() {
+  return answer([&] {
+    writer_->takeBack();
+    hasFlushed_ = false, isFlushed_ = true;
+  });
 }
 
 HRESULT InsertCursor::refuse() { return reportError(E_NOTIMPL, L"An insert cursor has no rows to read."); }

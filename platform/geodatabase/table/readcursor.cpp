@@ -81,7 +81,10 @@ HRESULT ReadCursor::UpdateRow(IRow* row) {
   if (!updating_) return reportError(E_FAIL, L"The cursor was opened for reading.");
   const auto own = query<RowObject>(row);
   if (!own) return reportError(E_INVALIDARG, L"The row does not come from this cursor.");
-  return answer([&] { own->writeChanges(); });
+  return answer([&] {
+    own->writeChanges();
+    unkept_.add(*table_);
+  });
 }
 
 HRESULT ReadCursor::DeleteRow() {
@@ -92,6 +95,7 @@ HRESULT ReadCursor::DeleteRow() {
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
     const auto held = row_->hold(false);
     removeRows(*table_, {&id, 1});
+    unkept_.add(*table_);
     return row_->isGone() ? S_FALSE : S_OK;
   });
 }
@@ -109,7 +113,10 @@ HRESULT BuildCursor(ITable* table, IQueryFilter* filter, std::int32_t type, IUnk
 }
 
 HRESULT ReadCursor::Flush() {
-  return answer([&] { table_->store().flush(); });
+  return answer([&] {
+    table_->store().flush();
+    unkept_.kept(*table_);
+  });
 }
 
 }  // namespace qiro

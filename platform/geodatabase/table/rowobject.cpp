@@ -13,6 +13,7 @@
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/owndeletions.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/globe.h"
@@ -434,6 +435,7 @@ HRESULT RowObject::Store() {
       writer->flush();
     }
     table_->store().flush();
+    noteChange(*table_);
   });
 }
 
@@ -445,6 +447,7 @@ HRESULT RowObject::Delete() {
     keepValues();
     removeRows(*table_, {&id_, 1});
     table_->store().flush();
+    noteChange(*table_);
     inTable_ = false;
     return isGone_ ? S_FALSE : S_OK;
   });

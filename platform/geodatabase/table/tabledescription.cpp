@@ -7,6 +7,7 @@
 #include "platform/geodatabase/schema/indexobject.h"
 #include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -116,11 +117,18 @@ HRESULT TableObject::get_Indexes(IIndexes** indexes) {
 }
 HRESULT TableObject::AddField(IField* field) {
   if (!field) return E_POINTER;
-  return answer([&] { store_->addField(infoOf(field)); });
+  return answer([&] {
+    store_->addField(infoOf(field));
+    noteChange(*this);
+  });
 }
 HRESULT TableObject::DeleteField(IField* field) {
   if (!field) return E_POINTER;
-  return answer([&] { forgetNumbers(), store_->deleteField(nameOf(field)); });
+  return answer([&] {
+    forgetNumbers();
+    store_->deleteField(nameOf(field));
+    noteChange(*this);
+  });
 }
 HRESULT TableObject::AddIndex(IIndex* index) {
   return answer([&] { store_->addIndex(infoOf(index)); });

@@ -189,6 +189,7 @@ HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {
       removeRows(*this, rowsHeld(*this, filter, held));
       store_->flush();
     });
+    noteChange(*this);
   });
 }
 
@@ -201,6 +202,7 @@ HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer
       for (const std::int64_t row : rowsHeld(*this, filter, held)) values->writeChangesTo(row);
       store_->flush();
     });
+    noteChange(*this);
   });
 }
 
@@ -224,6 +226,7 @@ HRESULT TableObject::DeleteRows(IUnknown* rows) {
       removeRows(*this, gone);
       store_->flush();
     });
+    noteChange(*this);
   });
 }
 

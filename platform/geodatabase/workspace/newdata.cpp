@@ -174,6 +174,7 @@ class NewData::InFolder final : public Way {
       refuseOtherSystem(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
       replaced.awaitFiles(newFiles());
       files_.keep(mainFile());
+      Replacement::tableMade(place_.workspace().get(), place_.name().view());
     } catch (...) {
       const KeptError why;
       replaced.giveUp();

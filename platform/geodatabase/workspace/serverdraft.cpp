@@ -11,6 +11,7 @@
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/changes.h"
 
 namespace qiro {
 
@@ -154,8 +155,10 @@ bool Replacement::isDraftOverOld(const Place& place) {
 
 void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
-  if (!own || !own->store().hasTransactions()) return;
+  if (!own) return;
   const std::wstring full = fullNameOf(own->store(), name);
+  Changes::noteOwn(*own, full);
+  if (!own->store().hasTransactions()) return;
   Draft::made(*own, full);
   const bool takesPlace = std::ranges::any_of(asideRows(own->store()), [&](const AsideRow& row) {
     return !row.isDecided && equalNoCase(row.name, full) &&

@@ -1,5 +1,6 @@
 // Workspaces: edit sessions, transactions, domains.
 #include "platform/geodatabase/store/schemalock.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/workingthread.h"
 
@@ -14,6 +15,7 @@ void WorkspaceObject::begin() {
   store_->begin();
   // Levels that the store has lost since, as a child process does with those of its parent.
   owned_.end(transactingThread(), store_->depth(), OwnedLevel::End::undone);
+  changes_->begin(transactingThread(), store_->depth());
   if (part_) part_->transactionBegan();
 }
 void WorkspaceObject::commit() {
@@ -32,10 +34,14 @@ void WorkspaceObject::refuseOwned() {
                   L"The transaction that is open in '" + store_->path() + L"' belongs to somebody else."};
 }
 
+std::shared_ptr<Changes> WorkspaceObject::openChanges() { return changes_->innermost(transactingThread()); }
+
 void WorkspaceObject::endInnermost(bool keep) {
   // Noted before: as soon as it has ended, another thread may begin.
   owned_.end(transactingThread(), store_->depth(), keep ? OwnedLevel::End::kept : OwnedLevel::End::undone);
+  const auto ended = changes_->end(transactingThread(), store_->depth());
   keep ? store_->commit() : store_->rollback();
+  for (const auto& changes : ended) changes->end(keep);
   if (part_) part_->transactionEnded(keep);
 }
 

@@ -14,6 +14,7 @@
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/table/owndeletions.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/featuredataset.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
@@ -151,7 +152,9 @@ void forgetWorkspace(IWorkspace& workspace) {
 WorkspacePartRegistration::WorkspacePartRegistration(MakeWorkspacePart make) { partMaker() = make; }
 
 WorkspaceObject::WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store)
-    : store_(std::move(store)), part_(partMaker() ? partMaker()(*this) : nullptr) {}
+    : store_(std::move(store)),
+      changes_(std::make_shared<OpenChanges>()),
+      part_(partMaker() ? partMaker()(*this) : nullptr) {}
 
 WorkspaceObject::~WorkspaceObject() = default;
 void WorkspaceObject::leaveList() {

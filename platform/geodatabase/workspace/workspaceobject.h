@@ -19,6 +19,8 @@
 
 namespace qiro {
 
+class Changes;
+class OpenChanges;
 class TableObject;
 
 // Who finds a workspace that is open already: all threads, or the one that has opened it.
@@ -83,6 +85,8 @@ class WorkspaceObject final
   // A transaction that ends by `endOwned` alone. It fails when what is to be kept was undone before, with an outer one.
   std::shared_ptr<OwnedLevel> beginOwned();
   void endOwned(OwnedLevel& level, bool keep);
+  // What this thread changes now belongs to it; null for no transaction.
+  std::shared_ptr<Changes> openChanges();
   // The open table of a name, which is found under it no more: another one may take the name.
   ComPtr<TableObject> letGoOfTable(std::wstring_view name);
 
@@ -250,6 +254,7 @@ class WorkspaceObject final
   bool hasEdits_ = false;
   std::atomic<std::int32_t> autoCommit_ = 1000;  // threads share the workspace
   OwnedLevels owned_;
+  const std::shared_ptr<OpenChanges> changes_;
   std::unique_ptr<WorkspacePart> part_;
 };
 

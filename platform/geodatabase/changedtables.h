@@ -1,0 +1,32 @@
+// The tables that a run has changed, and that stay so whatever becomes of it: what is committed is final.
+//
+//   const ChangedTables changed;        // from here on: by this thread, and by all that work for it
+//   … run the tool …
+//   changed.names();                    // "trees"
+//
+// A change counts for a run when the transactions have been kept that it has begun around it. What the run has made itself
+// is none: that goes when it fails. What belongs to a run belongs to those around it, too.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/com/caller.h"
+
+namespace qiro {
+
+class ChangedTables {
+ public:
+  ChangedTables();
+
+  std::vector<std::wstring> names() const;
+
+  struct Run;
+
+ private:
+  const std::shared_ptr<Run> run_;
+  const OfCaller<Run>::Scope scope_;
+};
+
+}  // namespace qiro

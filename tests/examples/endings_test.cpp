@@ -1,0 +1,193 @@
+// What a run says of its end is what has happened: whoever cancels a tool, or reads that it has failed, knows which of its
+// changes are there.
+#include <functional>
+
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
+#include "qiro/copying/copyfeatures.h"
+#include "qiro/toolbase/newoutput.h"
+#include "qiro/toolbase/tooltable.h"
+#include "tests/support/askedtracker.h"
+#include "tests/support/geodatabase.h"
+#include "tests/toolbase/fixture.h"
+
+namespace qiro::test {
+namespace {
+
+constexpr CLSID kToolbox = "{5C1D5A0E-6E0B-4D0C-9C55-1E8B6C0E7A21}"_guid;
+
+// A tool of a maker who does with it what he likes.
+struct Work {
+  ITrackCancel* cancel;
+  IGPEnvironmentManager* environments;
+  IGPMessages* messages;
+};
+std::function<HRESULT(const Work& work)> own;
+
+class Own final : public Object<GPFunctionBase> {
+ public:
+  Own() : Object(L"Own", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override { return create<IArray>(CLSID_Array).copyTo(out); }
+  HRESULT Execute(IArray*, ITrackCancel* cancel, IGPEnvironmentManager* environments,
+                  IGPMessages* messages) override {
+    return own({cancel, environments, messages});
+  }
+};
+
+constexpr ToolEntry kTools[] = {{L"Own", L"Own", L"", [] { return ComPtr<IGPFunction>(make<Own>()); }}};
+struct OwnToolbox final : Object<ToolTable> {
+  OwnToolbox() : Object(kToolbox, L"Endings", L"endings", kTools) {}
+};
+const ClassRegistration registration =
+    registerClass<OwnToolbox>(kToolbox, L"test.Endings", {CATID_GPFunctionFactories});
+
+class EndingsInAFile : public Geodatabase {
+ protected:
+  void SetUp() override {
+    Geodatabase::SetUp();
+    createPoints(L"five", 5);
+    createPoints(L"more", 30);
+    ComPtr<IGPEnvironmentManager> environments;
+    query<IGeoProcessorImpl>(geoprocessor)->get_EnvironmentManager(environments.out());
+    query<IGPEnvironmentManagerSettings>(environments)->put_OverwriteOutput(VARIANT_TRUE);
+  }
+  HRESULT run(const wchar_t* tool, const std::vector<std::wstring>& values, ITrackCancel* cancel = nullptr) {
+    const auto list = create<IVariantArray>(CLSID_VariantArray);
+    for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IGPMessages> messages;
+    BString words;
+    const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, result.out());
+    if (result) result->get_Messages(messages.out());
+    if (messages) query<IGPMessage>(messages)->get_Description(words.out());
+    told = narrow(words.view());
+    return hr;
+  }
+  // A table "trees" of five rows.
+  void plant(const std::wstring& place) {
+    ASSERT_OK(run(L"CopyFeatures_sample", {path(L"five"), place})) << told;
+  }
+  static std::int32_t rowsIn(const std::wstring& place) {
+    ComPtr<IUnknown> table;
+    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(place.c_str(), table.out()));
+    return count(query<ITable>(table).get());
+  }
+
+  ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  std::string told;
+};
+class Endings : public OfEveryKind<EndingsInAFile> {};
+INSTANTIATE_FOR_KINDS(Endings);
+
+TEST_P(Endings, ACancelledToolHasChangedNothing) {
+  const bool isFile = kind() == Kind::file;
+  std::vector<std::wstring> places = {path(L"trees")};
+  if (isFile) places.insert(places.end(), {L"in_memory/trees", folder.file(L"trees.shp")});
+  for (const std::wstring& trees : places) {
+    const struct {
+      const wchar_t* tool;
+      std::vector<std::wstring> values;
+      std::int32_t rows;
+    } cases[] = {{L"Append_sample", {path(L"more"), trees}, 35},
+                 {L"DeleteFeatures_sample", {trees}, 0},
+                 {L"DeleteFeatures_sample", {trees, L"NUM > 1"}, 2},
+                 {L"CopyFeatures_sample", {path(L"more"), trees}, 30}};
+    for (const auto& each : cases) {
+      int asked = 0, cancelled = 0;
+      plant(trees);
+      const auto all = make<AskedTracker>([&](int time) { return (asked = time) > 0; });
+      ASSERT_OK(run(each.tool, each.values, all.get())) << told;
+      for (int last = 1; last <= asked; ++last) {
+        if (!isFile && last != 1 && last < asked - 2) continue;  // each takes a second there
+        plant(trees);
+        const auto some = make<AskedTracker>([&](int time) { return time < last; });
+        const HRESULT hr = run(each.tool, each.values, some.get());
+        EXPECT_TRUE(hr == S_OK || hr == E_ABORT) << told;
+        EXPECT_EQ(rowsIn(trees), hr == S_OK ? each.rows : 5)
+            << narrow(each.tool) << " " << narrow(trees) << ", question " << last << " of " << asked << "\n"
+            << told;
+        EXPECT_EQ(told.find("stays"), std::string::npos) << told;
+        cancelled += hr == E_ABORT;
+      }
+      EXPECT_GT(cancelled, isFile ? asked / 2 : 0) << narrow(each.tool) << " " << narrow(trees);
+    }
+  }
+}
+
+TEST_P(Endings, WhatStaysIsTold) {
+  const std::wstring trees = path(L"trees");
+  const auto stop = make<AskedTracker>([](int) { return false; });
+  const auto copy = [&](const Work& work, IGPValue* output, ITrackCancel* cancel) {
+    return GPCopyDeleteFeatures(create<IGPUtilities>(CLSID_GPUtilities).get(),
+                                valueOf(L"DEFeatureClass", path(L"more").c_str()).get(), output, false, false,
+                                qiroCopyToFeatureClass, L"", -1, -1, -1, work.messages, work.environments,
+                                cancel);
+  };
+  const auto append = [&](const Work& work, ITrackCancel* cancel = nullptr) {
+    return copy(work, valueOf(L"DEFeatureClass", trees.c_str()).get(), cancel);
+  };
+  const auto makeOutput = [&](const Work& work, ITrackCancel* cancel) {
+    NewOutput made(valueOf(L"DEFeatureClass", path(L"made").c_str()).get(), DataKind::features,
+                   work.environments, work.messages);
+    RETURN_IF_FAILED(made.begin());
+    RETURN_IF_FAILED(copy(work, made.draft(), cancel));
+    return made.keep();
+  };
+  const auto insert = [&](bool isUndone) {
+    ComPtr<IFeatureClass> table;
+    ComPtr<IFeatureBuffer> row;
+    ComPtr<IFeatureCursor> rows;
+    ASSERT_OK(features->OpenFeatureClass(L"trees", table.out()));
+    const auto transactions = query<IWorkspaceTransaction>(workspace);
+    if (isUndone) transactions->StartTransaction();
+    ASSERT_OK(table->CreateFeatureBuffer(row.out()));
+    ASSERT_OK(table->Insert(VARIANT_TRUE, rows.out()));
+    ASSERT_OK(rows->InsertFeature(row.get(), nullptr));
+    if (isUndone) transactions->AbortTransaction();
+  };
+  const struct {
+    const char* name;
+    std::function<HRESULT(const Work&)> work;
+    HRESULT result;
+    std::int32_t rows;
+    bool isTold;
+  } cases[] = {
+      {"appends and fails", [&](const Work& work) { return append(work), E_FAIL; }, E_FAIL, 35, true},
+      {"appends and complains",
+       [&](const Work& work) { return append(work), work.messages->AddError(E_FAIL, L"Too dry."); }, E_FAIL,
+       35, true},
+      {"appends and is cancelled when it appends again",
+       [&](const Work& work) { return append(work), append(work, stop.get()); }, E_ABORT, 35, true},
+      {"is told to end, and ends well",
+       [&](const Work& work) {
+         append(work);
+         work.cancel->Cancel();
+         return GPFunctionBase::CheckTrackCancel(work.cancel, nullptr), S_OK;
+       },
+       E_ABORT, 35, true},
+      {"has done all when it is cancelled",
+       [&](const Work& work) { return append(work), work.cancel->Cancel(); }, S_OK, 35, false},
+      {"is cancelled and has changed nothing", [&](const Work& work) { return work.cancel->Cancel(); },
+       E_ABORT, 5, false},
+      {"writes by a cursor and fails", [&](const Work&) { return insert(false), E_FAIL; }, E_FAIL, 6, true},
+      {"writes, undoes that and fails", [&](const Work&) { return insert(true), E_FAIL; }, E_FAIL, 5, false},
+      {"appends, and is cancelled when it makes an output",
+       [&](const Work& work) { return append(work), makeOutput(work, stop.get()); }, E_ABORT, 35, true},
+      {"makes an output, and is cancelled at its end",
+       [&](const Work& work) { return makeOutput(work, nullptr), work.cancel->Cancel(); }, E_ABORT, 5, false},
+      {"makes an output, appends, and is cancelled at its end",
+       [&](const Work& work) { return makeOutput(work, nullptr), append(work), work.cancel->Cancel(); },
+       E_ABORT, 5, false},
+  };
+  for (const auto& each : cases) {
+    plant(trees);
+    own = each.work;
+    const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+    EXPECT_EQ(run(L"Own_endings", {}, cancel.get()), each.result) << each.name << "\n" << told;
+    EXPECT_EQ(rowsIn(trees), each.rows) << each.name;
+    EXPECT_EQ(told.find("trees' stays.") != std::string::npos, each.isTold) << each.name << "\n" << told;
+  }
+}
+
+}  // namespace
+}  // namespace qiro::test
