@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/sqlite/cancelledwork.h"
 #include "platform/geodatabase/sqlite/datefunctions.h"
 #include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
@@ -43,16 +44,9 @@ constexpr Explanation explanations[] = {
     {SQLITE_CORRUPT, STG_E_INVALIDHEADER, L"The geodatabase '%1' is damaged."},
     {SQLITE_CANTOPEN, STG_E_FILENOTFOUND, L"The geodatabase '%1' does not exist or cannot be opened."},
     {SQLITE_IOERR, STG_E_READFAULT, L"The geodatabase '%1' cannot be read or written."},
-    {SQLITE_INTERRUPT, E_ABORT, L"Reading '%1' was cancelled."},
+    {SQLITE_INTERRUPT, E_ABORT, L"The work on '%1' was cancelled."},
     {SQLITE_NOMEM, E_OUTOFMEMORY, L"There is not enough memory for '%1'."},
 };
-
-// Reading may take for ever, as from a view that never ends. What writes, or undoes what was written, is not
-// disturbed: that is no statement to end half way.
-thread_local bool isReading = false;  // the statement that the thread runs now
-int endWhenCancelled(void* handle) {
-  return isReading && sqlite3_get_autocommit(static_cast<sqlite3*>(handle)) && RunningTracker::isCancelled();
-}
 
 // Who has kept the file from somebody. SQLite marks there that somebody writes, with a log and without, or reads.
 std::wstring wordsAboutOthers(sqlite3* handle, const std::wstring& file) {
@@ -201,7 +195,6 @@ Statement& Statement::bind(int parameter, std::wstring_view text) {
 }
 
 bool Statement::step() {
-  isReading = sqlite3_stmt_readonly(statement_);
   const int result = sqlite3_step(statement_);
   if (result == SQLITE_ROW) return true;
   if (result == SQLITE_DONE) {
@@ -511,8 +504,10 @@ void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(hand
 bool Database::tryRun(std::string_view sql) {
   needOwnConnection();
   writeHeldRows();
+  const bool wasOpen = inTransaction();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
+  if (!wasOpen && inTransaction()) noteTransaction(handle_);
   return result == SQLITE_OK;
 }
 

@@ -279,7 +279,7 @@ class Writer final : public RowWriter, public HeldRows {
       // Not the last row alone is missing. The code says so: nobody may leave that one out and go on.
       constexpr std::uint32_t storage = 3;
       const bool isOfStorage = (static_cast<std::uint32_t>(failure.code) >> 16 & 0x7FF) == storage;
-      throw Failure{isOfStorage ? failure.code : STG_E_WRITEFAULT, failure.words};
+      throw Failure{isOfStorage || failure.code == E_ABORT ? failure.code : STG_E_WRITEFAULT, failure.words};
     }
     for (const auto& [id, box] : batch_.rows()) table_->inserted(*schema_, id, box);
   }
