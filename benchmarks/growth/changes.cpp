@@ -33,16 +33,16 @@ int listen(sqlite3* connection, char**, const void*) {
 
 }  // namespace
 
-Changes::Changes() { sqlite3_auto_extension(reinterpret_cast<void (*)()>(&listen)); }
-Changes::~Changes() { sqlite3_cancel_auto_extension(reinterpret_cast<void (*)()>(&listen)); }
+RecordedChanges::RecordedChanges() { sqlite3_auto_extension(reinterpret_cast<void (*)()>(&listen)); }
+RecordedChanges::~RecordedChanges() { sqlite3_cancel_auto_extension(reinterpret_cast<void (*)()>(&listen)); }
 
-void Changes::record(const std::function<void()>& work) {
+void RecordedChanges::record(const std::function<void()>& work) {
   heard = &statements_;
   work();
   heard = nullptr;
 }
 
-double Changes::timeOf(const qiro::Place& place, int times, const std::string& name) const {
+double RecordedChanges::timeOf(const qiro::Place& place, int times, const std::string& name) const {
   std::vector<std::wstring> all;
   for (int i = 0; i < times; ++i) {
     const std::string other = name.substr(0, name.find_first_of("0123456789")) + std::to_string(i);

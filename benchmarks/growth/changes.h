@@ -1,7 +1,7 @@
 // What a piece of work changes in a geodatabase, as the SQL that SQLite was given for it. Run again for other
 // names, it tells what SQLite needs by itself: without the questions, the objects and the lists above it.
 //
-//   Changes changes;                                        // before the geodatabase is opened
+//   RecordedChanges changes;                                        // before the geodatabase is opened
 //   changes.record([&] { place.createClass(L"places1", …); });
 //   const double time = changes.timeOf(place, size, "places1");
 #pragma once
@@ -12,12 +12,12 @@
 
 #include "benchmarks/places.h"
 
-class Changes {
+class RecordedChanges {
  public:
-  Changes();
-  ~Changes();
-  Changes(const Changes&) = delete;
-  Changes& operator=(const Changes&) = delete;
+  RecordedChanges();
+  ~RecordedChanges();
+  RecordedChanges(const RecordedChanges&) = delete;
+  RecordedChanges& operator=(const RecordedChanges&) = delete;
 
   void record(const std::function<void()>& work);
   // Once for each of so many names, which are `name` with another number.

@@ -38,7 +38,7 @@ const GrowthRace created(
     },
     [](int size) {
       const ScratchFolder folder;
-      Changes changes;
+      RecordedChanges changes;
       const Place one(folder.path, L"one"), many(folder.path, L"many");
       make(one, 1);  // with the first class come lists that a geodatabase has once
       changes.record([&] { one.createClass(L"places1", qiroGeometryPoint); });
@@ -109,7 +109,7 @@ const GrowthRace replaced(
     },
     [](int size) {
       const ScratchFolder folder;
-      Changes changes;
+      RecordedChanges changes;
       Replacing one(folder.path, L"one", 2);
       const Replacing many(folder.path, L"many", size);
       one.replace(0);  // with the first one come lists that a geodatabase has once
