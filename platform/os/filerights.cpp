@@ -75,7 +75,8 @@ void applyMask(People& people) {
 void nameFormer(People& people, const FileRights& old, const struct stat& now) {
   applyMask(people);
   if (now.st_uid != old.owner) people[kOwner + std::to_string(old.owner)] = lettersOf(old.mode >> 6);
-  if (now.st_gid == old.group || !areNamed(old.people)) return;
+  const bool isOfOldGroup = areNamed(old.people) && now.st_gid != old.group;
+  if (!isOfOldGroup || people[kGroup] == people[kOthers]) return;
   people[kGroup + std::to_string(old.group)] = people[kGroup];
   people[kGroup] = people[kOthers];
 }

@@ -3,6 +3,8 @@
 #include "platform/geodatabase/filecopy.h"
 #include "platform/os/files.h"
 #include "platform/os/newfile.h"
+#include "platform/os/removedfolder.h"
+#include "platform/os/successor.h"
 #include "tests/support/otherdisk.h"
 #include "tests/support/otherpeople.h"
 #include "tests/support/rasters.h"
@@ -164,6 +166,31 @@ TEST_P(ReplacedFiles, LieWhereTheirLinksLead) {
                 goal.string() + "\nnewthere\n");
     }
   }
+}
+
+// As when a tool makes a geodatabase over a colleague's.
+TEST(ReplacedFolders, AreForWhomTheyWereWithTheirFiles) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several people";
+  const TemporaryFolder place;
+  const fs::path old = place.path() / "old.gdb", made = place.path() / "made.gdb";
+  ASSERT_EQ(in(place.path(), kOffices), "");
+  const auto make = [](const fs::path& folder, mode_t mask) {
+    ::umask(mask);
+    fs::create_directory(folder);
+    EXPECT_TRUE(writeFileWhole((folder / "rows").wstring(), folder.stem().string()));
+  };
+  as(kAnna, [&] { make(old, 002); });
+  as(kBen, [&] {
+    make(made, 022);
+    const Successor successor(made, old);
+    RemovedFolder().take(old);
+  });
+  EXPECT_EQ(in(old, "cat rows"), "made");
+  for (const Person& each : {kAnna, kBen, kCleo})
+    as(each, [&] {
+      EXPECT_EQ(::access((old / "rows").c_str(), R_OK | W_OK), 0);
+      EXPECT_EQ(::access(old.c_str(), W_OK | X_OK), 0);
+    });
 }
 
 TEST_P(ReplacedFiles, AreReplacedOnADriveThatKnowsNoRights) {
