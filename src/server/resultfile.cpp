@@ -77,7 +77,8 @@ ComPtr<IPropertySet> ResultFile::properties(const wchar_t* name) const {
 }
 
 void writeResultFile(const String& path, const ResultContent& content) {
-  const StorageFolder place(content.isMovedWithData ? FileSystemPath(wholePath(path.view())).GetPath() : String());
+  const StorageFolder place(content.isMovedWithData ? FileSystemPath(wholePath(path.view())).GetPath()
+                                                    : String());
   StorageFile file(path, kKind, StorageFile::Use::Replace);
   const auto layers = objectStream(file, kLayersAndTables);
   writeObjects(file, layers.get(), content.layers.get());
