@@ -2,6 +2,7 @@
 // messages are written here.
 //
 //   scripthost python3 script.py
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -36,6 +37,8 @@ int main(int argc, char** argv) {
   if (!script) return std::fprintf(stderr, "%s cannot be started.\n", argv[1]), 1;
   unsetenv("GP_PIPE_NAME");
 
+  // Ctrl+C comes to both: it cancels the tool that runs here, and the script decides what becomes of itself.
+  std::signal(SIGINT, [](int) {});
   DWORD code = STILL_ACTIVE;
   while ((code = exitCodeOf(script)) == STILL_ACTIVE) Sleep(20);
   if (wasKilled(code)) server.breakOff();

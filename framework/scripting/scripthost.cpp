@@ -13,6 +13,7 @@
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
+#include "platform/os/interrupt.h"
 #include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -306,6 +307,7 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
   const HRESULT kept = qiro::answer(
       [&] { return process->putref_EnvironmentManager(settingsOfRun(environments.get()).get()); });
   RETURN_IF_FAILED(kept);
+  const CancelOnInterrupt interruptible(tracker_.get());  // where this program wants to hear of it
   return runOnce(tool.get(), parameters.get(), tracker_.get(), environments.get(), messages.get());
 }
 

@@ -4,6 +4,7 @@ Standard input is a socket: a request comes as a line of JSON, and its answer go
 in a script that names data, a tool, a toolbox or another script. Columns count characters, from 0.
 """
 import json
+import signal
 import socket
 import sys
 import threading
@@ -56,6 +57,7 @@ def _talk():
 
 def main():
     """With room for expressions that are nested as deep as Python itself can run them."""
+    signal.signal(signal.SIGINT, signal.SIG_IGN)  # Ctrl+C is its caller's, who ends the talk when he ends
     sys.setrecursionlimit(100000)
     threading.stack_size(256 << 20)
     worker = threading.Thread(target=_talk)

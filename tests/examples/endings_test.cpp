@@ -2,6 +2,7 @@
 // changes are there.
 #include <functional>
 
+#include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
 #include "qiro/copying/copyfeatures.h"
@@ -69,8 +70,9 @@ class EndingsInAFile : public Geodatabase {
   }
   static std::int32_t rowsIn(const std::wstring& place) {
     ComPtr<IUnknown> table;
-    EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(place.c_str(), table.out()));
-    return count(query<ITable>(table).get());
+    const KeptError quiet;
+    create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(place.c_str(), table.out());
+    return table ? count(query<ITable>(table).get()) : -1;
   }
 
   ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
@@ -145,6 +147,11 @@ TEST_P(Endings, WhatStaysIsTold) {
     ASSERT_OK(rows->InsertFeature(row.get(), nullptr));
     if (isUndone) transactions->AbortTransaction();
   };
+  const auto remove = [&] {
+    ComPtr<IFeatureClass> table;
+    ASSERT_OK(features->OpenFeatureClass(L"trees", table.out()));
+    ASSERT_OK(query<IDataset>(table)->Delete());
+  };
   const struct {
     const char* name;
     std::function<HRESULT(const Work&)> work;
@@ -171,6 +178,9 @@ TEST_P(Endings, WhatStaysIsTold) {
        E_ABORT, 5, false},
       {"writes by a cursor and fails", [&](const Work&) { return insert(false), E_FAIL; }, E_FAIL, 6, true},
       {"writes, undoes that and fails", [&](const Work&) { return insert(true), E_FAIL; }, E_FAIL, 5, false},
+      {"deletes the table and fails", [&](const Work&) { return remove(), E_FAIL; }, E_FAIL, -1, true},
+      {"deletes the table when it is cancelled",
+       [&](const Work& work) { return remove(), work.cancel->Cancel(); }, S_OK, -1, false},
       {"appends, and is cancelled when it makes an output",
        [&](const Work& work) { return append(work), makeOutput(work, stop.get()); }, E_ABORT, 35, true},
       {"makes an output, and is cancelled at its end",

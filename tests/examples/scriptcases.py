@@ -137,17 +137,17 @@ def interrupted_tools():
     for _ in range(5):
         tovask.CopyFeatures_sample("africa.gpkg/many", "africa.gpkg/more")
         tovask.Append_sample("africa.gpkg/more", "africa.gpkg/many")
-    before, wrong = count("africa.gpkg/more"), 0
+    before, ends = count("africa.gpkg/more"), []
     for moment in range(12):
         tovask.CopyFeatures_sample("africa.gpkg/more", "africa.gpkg/trees")
-        threading.Timer(0.01 * moment, os.kill, (os.getpid(), signal.SIGINT)).start()
         try:
+            threading.Timer(0.02 * moment, os.kill, (os.getpid(), signal.SIGINT)).start()
             tovask.Append_sample("africa.gpkg/many", "africa.gpkg/trees")
             time.sleep(1)
         except KeyboardInterrupt as end:
-            words = str(end) or "Append succeeded"  # a moment later
-            wrong += ("Append succeeded" in words) != (count("africa.gpkg/trees") > before)
-    print(wrong)
+            if str(end):  # it came while the tool worked
+                ends.append(("Append succeeded" in str(end)) == (count("africa.gpkg/trees") > before))
+    print(all(ends), len(ends) > 0)
 
 
 def settings():
@@ -340,9 +340,13 @@ def beside_a_tool(seconds):
         with ThreadPool(1) as pool:
             tool = pool.apply_async(tovask.CopyFeatures_sample, (COUNTRIES, "written.gpkg/copy"))
             time.sleep(0.5)
-            threading.Timer(seconds, file.execute, ("rollback",)).start()
+            end = threading.Timer(seconds, file.execute, ("rollback",))
+            end.start()
             yield
-            tool.get()
+            try:
+                tool.get()
+            finally:
+                end.cancel()  # who was cancelled has not waited for it
 
 
 def fork_beside_a_tool():

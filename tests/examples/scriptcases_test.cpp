@@ -77,7 +77,7 @@ TEST_F(ScriptCases, AToolEndsWithItsScript) {
 }
 
 constexpr Case kCases[] = {
-    {"interrupted_tools", "0\n"},
+    {"interrupted_tools", "True True\n"},
     {"area",
      "Cameroon Congo Eq. Guinea Gabon Nigeria\n"
      "Cameroon Congo Eq. Guinea Gabon Nigeria\n"

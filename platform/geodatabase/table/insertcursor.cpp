@@ -13,7 +13,7 @@ InsertCursor::InsertCursor(ComPtr<TableObject> table, bool buffered)
 InsertCursor::~InsertCursor() {
   const KeptError why;  // who wants to hear of it calls Flush himself
   if (!isFlushed_) Flush();
-  if (hasFlushed_) answer([&] { written_.kept(*table_); });
+  if (hasFlushed_) answer([&] { written_.kept(table_->workspace(), layout_->info->name); });
 }
 
 HRESULT InsertCursor::QueryInterface(REFIID id, void** out) {
@@ -93,7 +93,7 @@ HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
   return answer([&] {
     writer_->tellIds(id != nullptr);
     const std::int64_t newId = table_->insert(*writer_, *ownRow(buffer), keepGlobalId);
-    written_.add(*table_);
+    written_.add(table_->workspace());
     isFlushed_ = false;
     if (!buffered_) flush();
     if (!id) return;

@@ -83,7 +83,7 @@ HRESULT ReadCursor::UpdateRow(IRow* row) {
   if (!own) return reportError(E_INVALIDARG, L"The row does not come from this cursor.");
   return answer([&] {
     own->writeChanges();
-    unkept_.add(*table_);
+    unkept_.add(table_->workspace());
   });
 }
 
@@ -95,7 +95,7 @@ HRESULT ReadCursor::DeleteRow() {
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
     const auto held = row_->hold(false);
     removeRows(*table_, {&id, 1});
-    unkept_.add(*table_);
+    unkept_.add(table_->workspace());
     return row_->isGone() ? S_FALSE : S_OK;
   });
 }
@@ -115,7 +115,7 @@ HRESULT BuildCursor(ITable* table, IQueryFilter* filter, std::int32_t type, IUnk
 HRESULT ReadCursor::Flush() {
   return answer([&] {
     table_->store().flush();
-    unkept_.kept(*table_);
+    unkept_.kept(table_->workspace(), search_.layout->info->name);
   });
 }
 

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/schemalock.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -138,6 +139,7 @@ HRESULT TableObject::Rename(const wchar_t* name) {
       Replacement::tableRenamed(workspace_.get(), before, name);
     });
     workspace_->tableRenamed(this);
+    noteChange(*workspace_, before);
   });
 }
 

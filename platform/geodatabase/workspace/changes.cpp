@@ -3,6 +3,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -90,23 +91,24 @@ std::shared_ptr<Changes> OpenChanges::innermost(Thread thread) {
   return own == levels_.end() ? nullptr : own->second.back().changes;
 }
 
-void UnkeptRows::add(TableObject& table) {
-  if (!place_) place_ = {runOfThread.shared(), table.workspace().openChanges()};
+void UnkeptRows::add(WorkspaceObject& workspace) {
+  if (!place_) place_ = {runOfThread.shared(), workspace.openChanges()};
 }
 
-void UnkeptRows::kept(TableObject& table) {
+// What waits aside is the run's own matter.
+void UnkeptRows::kept(WorkspaceObject& workspace, const std::wstring& name) {
   const auto place = std::exchange(place_, std::nullopt);
-  if (!place || !place->run) return;
-  const std::wstring name = table.info()->name;
-  const String at = placeOf(table.workspace(), name);
+  if (!place || !place->run || Replacement::isAside(name)) return;
+  const String at = placeOf(workspace, name);
   const std::lock_guard lock(noting());
   Changes::note(place->run, place->transaction, {{at, name}});
 }
 
-void noteChange(TableObject& table) {
-  UnkeptRows rows;
-  rows.add(table);
-  rows.kept(table);
+void noteChange(WorkspaceObject& workspace, const std::wstring& name) {
+  UnkeptRows change;
+  change.add(workspace);
+  change.kept(workspace, name);
 }
+void noteChange(TableObject& table) { noteChange(table.workspace(), table.info()->name); }
 
 }  // namespace qiro

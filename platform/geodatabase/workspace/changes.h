@@ -63,8 +63,8 @@ class OpenChanges {
 // What a cursor has written and not flushed: it belongs to the transaction in which the first of it was written.
 class UnkeptRows {
  public:
-  void add(TableObject& table);
-  void kept(TableObject& table);
+  void add(WorkspaceObject& workspace);
+  void kept(WorkspaceObject& workspace, const std::wstring& name);
 
  private:
   struct Place {
@@ -74,7 +74,8 @@ class UnkeptRows {
   std::optional<Place> place_;
 };
 
-// A change that counts at once.
+// A change that counts at once, or with the transaction that is open.
 void noteChange(TableObject& table);
+void noteChange(WorkspaceObject& workspace, const std::wstring& name);  // also of a table that is gone
 
 }  // namespace qiro

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/text/told.h"
 
 namespace qiro {
@@ -26,6 +27,7 @@ class Replacement::InDatabase final : public Old {
     try {
       inTransaction(workspace_.get(), [&] {
         row_.isOfRun = isMade(*workspace_, name);
+        Changes::noteOwn(*workspace_, name);
         if (draft.empty())
           check(old.Rename(row_.hidden.c_str()));
         else

@@ -293,6 +293,7 @@ void WorkspaceObject::removeTables(std::wstring_view name, qiroDatasetType type)
   }
   store_->remove(name, type);
   Replacement::tableGone(this, name);
+  noteChange(*this, std::wstring(name));
   if (!files.empty()) part_->removeFiles(files);
 }
 
