@@ -128,9 +128,9 @@ TEST_P(Endings, WhatStaysIsTold) {
   const auto append = [&](const Work& work, ITrackCancel* cancel = nullptr) {
     return copy(work, valueOf(L"DEFeatureClass", trees.c_str()).get(), cancel);
   };
-  const auto makeOutput = [&](const Work& work, ITrackCancel* cancel) {
-    NewOutput made(valueOf(L"DEFeatureClass", path(L"made").c_str()).get(), DataKind::features,
-                   work.environments, work.messages);
+  const auto makeOutput = [&](const Work& work, ITrackCancel* cancel, const std::wstring& place = {}) {
+    NewOutput made(valueOf(L"DEFeatureClass", (place.empty() ? path(L"made") : place).c_str()).get(),
+                   DataKind::features, work.environments, work.messages);
     RETURN_IF_FAILED(made.begin());
     RETURN_IF_FAILED(copy(work, made.draft(), cancel));
     return made.keep();
@@ -185,6 +185,9 @@ TEST_P(Endings, WhatStaysIsTold) {
        [&](const Work& work) { return append(work), makeOutput(work, stop.get()); }, E_ABORT, 35, true},
       {"makes an output, and is cancelled at its end",
        [&](const Work& work) { return makeOutput(work, nullptr), work.cancel->Cancel(); }, E_ABORT, 5, false},
+      {"makes an output in a folder, and fails",
+       [&](const Work& work) { return makeOutput(work, nullptr, folder.file(L"made")), E_FAIL; }, E_FAIL, 5,
+       false},
       {"makes an output, appends, and is cancelled at its end",
        [&](const Work& work) { return makeOutput(work, nullptr), append(work), work.cancel->Cancel(); },
        E_ABORT, 5, false},
@@ -195,7 +198,7 @@ TEST_P(Endings, WhatStaysIsTold) {
     const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
     EXPECT_EQ(run(L"Own_endings", {}, cancel.get()), each.result) << each.name << "\n" << told;
     EXPECT_EQ(rowsIn(trees), each.rows) << each.name;
-    EXPECT_EQ(told.find("trees' stays.") != std::string::npos, each.isTold) << each.name << "\n" << told;
+    EXPECT_EQ(told.find("stays") != std::string::npos, each.isTold) << each.name << "\n" << told;
   }
 }
 

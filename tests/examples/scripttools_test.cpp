@@ -261,6 +261,31 @@ TEST_F(ScriptTools, EndWhenTheyAreCancelled) {
   EXPECT_TRUE(state == "Z" || !std::filesystem::exists("/proc/" + std::to_string(worker))) << state;
 }
 
+// What their steps have done is there.
+TEST_F(ScriptTools, SayWhatStaysWhenTheyAreCancelled) {
+  write(L"slow.py",
+        "import os, time, tovask\n"
+        "os.chdir(os.path.dirname(__file__))\n"
+        "tovask.Append_sample('africa.gpkg/cities', 'towns.shp')\n"
+        "open('appended', 'w').close()\n"
+        "time.sleep(600)\n");
+  script(L"Slow", L"slow.py");
+  std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
+  const auto values = create<IVariantArray>(CLSID_VariantArray);
+  values->Add(Variant(folder.file(L"africa.gpkg/cities").c_str()));
+  values->Add(Variant(folder.file(L"towns.shp").c_str()));
+  ASSERT_OK(geoprocessor->Execute(L"CopyFeatures_sample", values.get(), nullptr, nullptr));
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  std::thread user([&] {
+    while (!std::filesystem::exists(folder.path() / "appended"))
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    cancel->Cancel();
+  });
+  EXPECT_EQ(run(L"Slow", {}, cancel.get()), "cancelled");
+  user.join();
+  EXPECT_NE(told.find("What has been changed in 'towns.shp' stays."), std::string::npos) << told;
+}
+
 // Those that have a program of their own take a while before they ask for anything.
 TEST_F(ScriptTools, EndWithWorkersThatAreStillStarting) {
   write(L"slow.py",

@@ -25,8 +25,10 @@ std::mutex& noting() {
   return mutex;
 }
 
+// Who makes "roads" in a folder writes to "roads.shp".
 String placeOf(WorkspaceObject& workspace, const std::wstring& name) {
-  return workspace.store().identity() + L'/' + name;
+  const bool isInFolder = !workspace.store().isDatabase();
+  return workspace.store().identity() + L'/' + (isInFolder ? name.substr(0, name.rfind(L'.')) : name);
 }
 
 }  // namespace
