@@ -34,12 +34,19 @@ struct Division {
   }
 };
 
+// Before a blank a sign belongs to a text: "Meyer, Anna".
+bool mayDivide(char sign, std::string_view text) {
+  for (std::size_t at = text.find(sign); at != text.npos; at = text.find(sign, at + 1))
+    if (at + 1 == text.size() || text[at + 1] != ' ') return true;
+  return false;
+}
+
 Division divisionBy(char separator, std::string_view text) {
+  // Nobody has tabs within his texts, so they leave nothing open.
   const auto isTorn = [&](const TextTableLine::Value& value) {
-    const auto isOther = [&](char sign) {
-      return sign != separator && value.text.find(sign) != value.text.npos;
-    };
-    return !value.isQuoted && std::ranges::any_of(kSeparators, isOther) && !isNumber(value.text);
+    const auto isOther = [&](char sign) { return sign != separator && mayDivide(sign, value.text); };
+    return separator != '\t' && !value.isQuoted && std::ranges::any_of(kSeparators, isOther) &&
+           !isNumber(value.text);
   };
   Division division;
   TextTableLine line(separator);
