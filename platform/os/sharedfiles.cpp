@@ -83,6 +83,22 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   });
 }
 
+std::vector<std::string> leftToNobody(const fs::path& dataset, std::vector<std::string> left) {
+  const auto isCalledSo = [&](const fs::path& file) { return file.stem() == dataset.stem(); };
+  if (std::ranges::none_of(left, isCalledSo)) return left;
+  std::error_code error;
+  for (fs::directory_iterator entry(dataset.parent_path(), error), end; !error && entry != end;
+       entry.increment(error)) {
+    const fs::path name = entry->path().filename();
+    std::error_code ignored;
+    if (!isCalledSo(name) || std::ranges::count(left, name.string()) > 0 || entry->is_directory(ignored))
+      continue;
+    std::erase_if(left, isCalledSo);
+    return left;
+  }
+  return left;
+}
+
 bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   // More programs read system files than are known here.
   const bool isSystem = withLetters(file.extension().string(), std::tolower) == kOfSystem[0];

@@ -3,11 +3,16 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <vector>
 
 namespace qiro {
 
 // Whether another dataset beside this one reads the file too.
 bool isReadByOthers(const std::filesystem::path& dataset, const std::filesystem::path& file);
+// Of the files that a dataset has left which is gone, those that are nobody else's. "relief.wld" may belong to whatever else is
+// called "relief", known here or not; "relief.tif.ovr" does not.
+std::vector<std::string> leftToNobody(const std::filesystem::path& dataset, std::vector<std::string> left);
 // Whether the file can come to lie beside a dataset, in place of one that is there, and nothing else changes.
 bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::path& file);
 

@@ -138,13 +138,17 @@ AsideFiles::Names namesOfRaster(const std::wstring& path) {
 }
 
 std::vector<std::string> leftBesideRaster(const std::wstring& path) {
-  return FileExists(path) ? std::vector<std::string>() : namesOfRaster(path).old;
+  if (FileExists(path)) return {};
+  return leftToNobody(toSystemPath(path), namesOfRaster(path).old);
 }
 
 void keepPlaceBesideOthers(const fs::path& target, const fs::path& draft) {
   const fs::path shared = fs::path(target).replace_extension(".wld");
   const bool bringsOne = isThere(fs::path(draft).replace_extension(".wld"));
-  if (target.has_extension() && isThere(shared) && !bringsOne && isReadByOthers(target, shared))
+  if (!target.has_extension() || !isThere(shared) || bringsOne) return;
+  const bool isNew = !isThere(target);
+  if (isReadByOthers(target, shared) ||
+      (isNew && std::ranges::count(leftBesideRaster(textOf(target)), shared.filename().string()) == 0))
     raster::engine().keepPlaceBeside(textOf(shared), textOf(draft));
 }
 

@@ -92,6 +92,19 @@ TEST_P(LeftBehind, IsBackWhenItsRunFails) {
   EXPECT_EQ(seenIn(folder), seenIn(clean));
 }
 
+// Nobody knows all that may be called so.
+TEST_P(LeftBehind, StaysWhereItMayBelongToOthers) {
+  const TemporaryFolder clean, folder;
+  write(clean);
+  in(folder,
+     "for part in dwg wld clr sbn; do printf '7\\n0\\n0\\n-7\\n7000\\n7000\\n' > current.$part; done");
+  const std::string others = "cksum current.dwg current.wld current.clr", before = in(folder, others);
+  write(folder);
+  EXPECT_EQ(in(folder, others), before);
+  const std::string place = "gdalinfo current.tif 2>&1 | grep -A1 Origin || true";
+  EXPECT_EQ(in(folder, place), in(clean, place));
+}
+
 // "sheet.wld" says where "sheet.jpg" lies, and would say it of "sheet.png", too.
 TEST(WorldFiles, OfOtherPicturesStayAndMoveNoNewOne) {
   const auto picture = relief({.type = PixelU8, .noData = {}});

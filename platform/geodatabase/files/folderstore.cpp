@@ -472,7 +472,8 @@ class ShapefileFolder final : public FolderStore {
   // What a dataset that is gone has left: it would count as that of the next one, and goes as if the old one lay there.
   std::vector<std::string> leftBeside(const std::wstring& base) const {
     const bool isData = FileExists(base + L".shp") || FileExists(base + L".dbf");
-    return isData ? std::vector<std::string>() : namesOf(base).old;
+    if (isData) return {};
+    return leftToNobody(folder() / fileNameOf(base + L".shp"), namesOf(base).old);
   }
   bool isListed(std::wstring_view name) const override {
     return endsWith(name, L".shp") ||
