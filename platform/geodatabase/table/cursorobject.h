@@ -87,8 +87,8 @@ class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInser
   std::vector<Source> sources_;
   std::shared_ptr<const store::TableInfo> sourceInfo_;  // what sources_ was made for
   ComPtr<RowObject> converted_;
-  UnkeptRows written_;  // until it goes, the rows may be taken back
-  bool hasFlushed_ = false, isFlushed_ = true;
+  UnkeptRows written_;                           // until it goes, the rows may be taken back
+  bool isWaiting_ = false, hasFlushed_ = false;  // some of them
   bool buffered_;
 };
 

@@ -10,10 +10,11 @@ InsertCursor::InsertCursor(ComPtr<TableObject> table, bool buffered)
       writer_(table_->store().writerOf(*layout_->info)),
       buffered_(buffered) {}
 
+// The writer sends what is left. Whoever keeps the transaction hears what became of that: to ask for it here would lose it.
 InsertCursor::~InsertCursor() {
-  const KeptError why;  // who wants to hear of it calls Flush himself
-  if (!isFlushed_) Flush();
-  if (hasFlushed_) answer([&] { written_.kept(table_->workspace(), layout_->info->name); });
+  const KeptError quiet;
+  writer_.reset();
+  if (isWaiting_ || hasFlushed_) answer([&] { written_.kept(table_->workspace(), layout_->info->name); });
 }
 
 HRESULT InsertCursor::QueryInterface(REFIID id, void** out) {
@@ -94,7 +95,7 @@ HRESULT InsertCursor::insert(IUnknown* buffer, VARIANT* id, bool keepGlobalId) {
     writer_->tellIds(id != nullptr);
     const std::int64_t newId = table_->insert(*writer_, *ownRow(buffer), keepGlobalId);
     written_.add(table_->workspace());
-    isFlushed_ = false;
+    isWaiting_ = true;
     if (!buffered_) flush();
     if (!id) return;
     VariantClear(id);
@@ -110,13 +111,14 @@ HRESULT InsertCursor::Flush() {
   return answer([&] { flush(); });
 }
 void InsertCursor::flush() {
+  isWaiting_ = false;  // also of what is refused now
   writer_->flush();
-  isFlushed_ = hasFlushed_ = true;
+  hasFlushed_ = true;
 }
 HRESULT InsertCursor::UndoInserts() {
   return answer([&] {
     writer_->takeBack();
-    hasFlushed_ = false, isFlushed_ = true;
+    hasFlushed_ = isWaiting_ = false;
   });
 }
 
