@@ -53,7 +53,8 @@ class FileWindow {
 
   // Good until the next call. Throws when the file ends before.
   std::string_view read(std::uint64_t offset, std::size_t bytes);
-  void forget() { window_.clear(); }  // the next read sees what other programs wrote
+  bool has(std::uint64_t offset, std::size_t bytes) const;  // without a look at the file
+  void forget() { window_.clear(); }                        // the next read sees what other programs wrote
 
  private:
   void fill(std::uint64_t offset, std::size_t bytes);

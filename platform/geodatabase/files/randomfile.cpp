@@ -98,9 +98,12 @@ void RandomFile::save() {
   if (::fsync(file_) != 0) failWith(path_, L"cannot be saved on the disk");
 }
 
+bool FileWindow::has(std::uint64_t offset, std::size_t bytes) const {
+  return offset >= start_ && offset + bytes <= start_ + window_.size() && writes_ == file_.writes();
+}
+
 std::string_view FileWindow::read(std::uint64_t offset, std::size_t bytes) {
-  const bool inside = offset >= start_ && offset + bytes <= start_ + window_.size();
-  if (!inside || writes_ != file_.writes()) fill(offset, bytes);
+  if (!has(offset, bytes)) fill(offset, bytes);
   return std::string_view(window_).substr(offset - start_, bytes);
 }
 

@@ -290,8 +290,14 @@ std::vector<std::string> TextRows::samplesOf(const RandomFile& file) const {
 
 std::string_view TextRows::line(FileWindow& file, std::int64_t row) const {
   const auto index = static_cast<std::size_t>(row);
-  const std::string_view line = file.read(starts_[index], starts_[index + 1] - starts_[index]);
-  if (!areThere()) refuse(L"was written anew while it was read; read it again.");
+  const std::uint64_t start = starts_[index];
+  const auto length = static_cast<std::size_t>(starts_[index + 1] - start);
+  const bool isRead = file.has(start, length);  // while the rows were there
+  const std::string_view line = file.read(start, length);
+  if (!isRead && !areThere()) {
+    file.forget();
+    refuse(L"was written anew while it was read; read it again.");
+  }
   return line;
 }
 

@@ -671,9 +671,15 @@ TEST_F(Folders, ATextTableHasTheRowsThatItsFileHasNow) {
   EXPECT_EQ(valuesOf(towns.get(), L"size"), "1 2 3");
   EXPECT_OK(selection->Search(nullptr, VARIANT_TRUE, cursor.out()));
 
+  std::string more;  // than is read at once
+  for (int i = 0; i < 200'000; ++i) more += "Althausen,4\n";
+  write(more, std::ios::app);
   ASSERT_OK(towns->Search(nullptr, VARIANT_TRUE, cursor.out()));
   ASSERT_OK(cursor->NextRow(row.out()));
   write("size,what,name\n10,village,Au\n20,village,Ou\n30,village,Iu\n40,village,Eu\n50,village,Uu\n");
+  HRESULT next = S_OK;
+  while (next == S_OK) next = cursor->NextRow(row.out());
+  EXPECT_TRUE(FAILED(next));
   EXPECT_TRUE(FAILED(cursor->NextRow(row.out())));
   EXPECT_EQ(valuesOf(towns.get(), L"name"), "Au Ou Iu Eu Uu");
   EXPECT_EQ(valuesOf(towns.get(), L"size", where(L"what = 'village'").get()), "10 20 30 40 50");
