@@ -140,6 +140,41 @@ TEST_P(ScriptRows, NumbersThatAFieldRoundsAreTold) {
 }
 
 // Cursors end in any order; what one has written counts from then on, whoever else still writes.
+// Other programs make a table anew to change a column, and may put the others elsewhere.
+TEST_F(ScriptRowsOfAFile, GoIntoTheFieldsThatTheirCursorHasTold) {
+  const struct {
+    const char *change, *row;  // nothing where it is refused
+  } cases[] = {
+      {"CREATE TABLE n (OBJECTID INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, city TEXT(10), note TEXT, W MEDIUMINT, "
+       "street TEXT(10)); DROP TABLE t; ALTER TABLE n RENAME TO t",
+       "Weg Bonn 9 "},
+      {"ALTER TABLE t RENAME city TO x; ALTER TABLE t RENAME street TO city; ALTER TABLE t RENAME x TO street",
+       "Weg Bonn 9 "},
+      {"ALTER TABLE t DROP W; ALTER TABLE t ADD W REAL", ""},
+      {"ALTER TABLE t DROP W; ALTER TABLE t ADD W MEDIUMINT AS (OBJECTID)", ""},
+      {"ALTER TABLE t DROP W", ""},
+  };
+  for (const auto& [change, stored] : cases) {
+    const auto made = createTable(L"t", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                          test::makeField(L"street", qiroFieldTypeString, 10),
+                                                          test::makeField(L"city", qiroFieldTypeString, 10),
+                                                          test::makeField(L"W", qiroFieldTypeInteger)}));
+    {
+      Script rows = gp.call(L"InsertCursor", {path(L"t")});
+      EXPECT_EQ(ask(change), "");
+      Script row = rows.call(L"NewRow");
+      row.put(L"street", L"Weg"), row.put(L"city", L"Bonn"), row.put(L"W", Variant(9));
+      EXPECT_EQ(SUCCEEDED(rows.tryCall(L"InsertRow", {row.variant()})), *stored != 0) << change;
+      EXPECT_TRUE(*stored || rows.thrown().Find(L"'W'") >= 0) << rows.thrown().c_str();
+    }
+    std::string all;
+    for (const wchar_t* field : {L"street", L"city", L"W"})
+      all += names(gp.call(L"SearchCursor", {path(L"t")}), field);
+    EXPECT_EQ(all, stored) << change;
+    ASSERT_OK(query<IDataset>(made)->Delete());
+  }
+}
+
 TEST_P(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
   createPoints(L"others", 0);
   Script first = gp.call(L"InsertCursor", {path()});

@@ -5,6 +5,7 @@
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
+#include "platform/geodatabase/sqlite/toldfields.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 
@@ -18,19 +19,6 @@ std::string newValue(const std::string& column, ColumnKind kind, const std::stri
   if (kind != ColumnKind::worldTime) return given;
   return "CASE WHEN qiro_moment(" + column + ", 1) = qiro_moment(" + given + ", 1) THEN " + column +
          " ELSE " + given + " END";
-}
-
-// Others may have changed the columns of a table since somebody looked at it: his fields are meant by their names.
-std::vector<std::int32_t> placesNow(const TableInfo& known, std::span<const std::int32_t> fields,
-                                    const TableInfo& now) {
-  std::vector<std::int32_t> places;
-  for (const std::int32_t field : fields) {
-    const std::wstring& name = known.fields[static_cast<std::size_t>(field)].name;
-    places.push_back(now.find(name));
-    if (places.back() < 0)
-      throw Failure{E_FAIL, L"The table '" + now.name + L"' has no field '" + name + L"' any more."};
-  }
-  return places;
 }
 
 }  // namespace
@@ -148,11 +136,9 @@ bool GeoPackageTable::takesIdsUpTo(std::int64_t) {
   return store_->depth() > 0 && !current->isView &&
          !store_->database().prepare("SELECT 1 FROM " + identifier(current->name) + " LIMIT 1").step();
 }
-std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this()); }
+std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this(), nullptr); }
 std::unique_ptr<RowWriter> GeoPackageTable::writerOf(const TableInfo& known) {
-  if (!std::ranges::equal(known.fields, info()->fields, {}, &FieldInfo::name, &FieldInfo::name))
-    throw Failure{E_UNEXPECTED, L"Others have changed the fields of '" + name_ + L"': make the row anew."};
-  return writer();
+  return openWriter(shared_from_this(), &known);
 }
 
 void GeoPackageTable::updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
@@ -164,7 +150,7 @@ void GeoPackageTable::updateOf(const TableInfo& known, std::int64_t id, std::spa
   store_->database().keepManyPages();
   const auto current = schemaOfRows();
   std::vector<std::int32_t> places;
-  if (&known != &current->info) fields = places = placesNow(known, fields, current->info);
+  if (&known != &current->info) fields = places = placesToWrite(known, fields, current->info);
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
     std::string columns;
     for (std::size_t i = 0; i < fields.size(); ++i) {

@@ -21,6 +21,7 @@
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/rowselection.h"
+#include "platform/geodatabase/sqlite/toldfields.h"
 #include "platform/geodatabase/store/keptrows.h"
 
 namespace qiro::store {
@@ -175,9 +176,8 @@ class Reader final : public RowReader, public OpenReader {
 
   // Where it lies by now. Values of another type would not be what the caller has been told to get.
   std::int32_t find(const FieldInfo& field, const TableInfo& now) const {
-    const std::int32_t found = now.find(field.name);
-    const FieldInfo* const it = found < 0 ? nullptr : &now.fields[static_cast<std::size_t>(found)];
-    if (!it || it->type != field.type || it->column != field.column) refuseChanged();
+    const std::int32_t found = placeNow(field, now);
+    if (found < 0) refuseChanged();
     return found;
   }
 

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/refusedrows.h"
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
+#include "platform/geodatabase/sqlite/toldfields.h"
 #include "platform/geodatabase/store/shapeblob.h"
 
 namespace qiro::store {
@@ -57,8 +58,9 @@ bool becomesNull(const Cell& value) {
 
 class Writer final : public RowWriter, public HeldRows {
  public:
-  explicit Writer(std::shared_ptr<GeoPackageTable> table)
-      : table_(std::move(table)), database_(table_->store().database()), schema_(table_->schema()) {
+  Writer(std::shared_ptr<GeoPackageTable> table, const TableInfo* told)
+      : table_(std::move(table)), database_(table_->store().database()), now_(table_->schema()) {
+    schema_ = told ? withFieldsOf(*told, now_) : now_;
     prepare({});
   }
   ~Writer() override {
@@ -125,11 +127,11 @@ class Writer final : public RowWriter, public HeldRows {
 
   // Another table may have its old name by now. Rows come with the fields that it had.
   void followTable(const std::shared_ptr<const TableSchema>& now) {
-    if (now->name == schema_->name) return;
-    if (now->columns != schema_->columns)
-      throw Failure{E_UNEXPECTED,
-                    L"The fields of '" + now->info.name + L"' have changed: begin to insert anew."};
-    schema_ = now;
+    if (now == now_) return;
+    auto schema = withFieldsOf(schema_->info, now);
+    database_.writeHeldRows();  // which are of the schema before
+    schema_ = std::move(schema);
+    now_ = now;
     many_ = {};
     fitter_.reset();
     prepare(std::exchange(left_, {}));
@@ -303,7 +305,7 @@ class Writer final : public RowWriter, public HeldRows {
 
   std::shared_ptr<GeoPackageTable> table_;
   Database& database_;
-  std::shared_ptr<const TableSchema> schema_;
+  std::shared_ptr<const TableSchema> now_, schema_;  // the table's, and the same with the fields of the rows
   std::uint64_t generation_ = 0;  // of the store, when the table was the one that was opened
   Statement statement_, many_;    // for one row, and for kRowsAtOnce
   std::vector<bool> left_;        // by their fields: which the statement leaves to the table; empty for none
@@ -323,8 +325,8 @@ class Writer final : public RowWriter, public HeldRows {
 
 }  // namespace
 
-std::unique_ptr<RowWriter> openWriter(std::shared_ptr<GeoPackageTable> table) {
-  return std::make_unique<Writer>(std::move(table));
+std::unique_ptr<RowWriter> openWriter(std::shared_ptr<GeoPackageTable> table, const TableInfo* told) {
+  return std::make_unique<Writer>(std::move(table), told);
 }
 
 }  // namespace qiro::store

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/geodatabase/insertundo.h"
+#include "platform/geodatabase/newrows.h"
 #include "platform/geodatabase/table/search.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/changes.h"
@@ -48,7 +49,8 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   bool ended_ = false;
 };
 
-class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInsertCursor, IInsertUndo> {
+class InsertCursor final
+    : public Object<ICursor, IFeatureCursor, IGlobalIdInsertCursor, IInsertUndo, INewRows> {
  public:
   InsertCursor(ComPtr<TableObject> table, bool buffered);
   ~InsertCursor() override;
@@ -60,6 +62,7 @@ class InsertCursor final : public Object<ICursor, IFeatureCursor, IGlobalIdInser
   HRESULT InsertFeature(IFeatureBuffer* buffer, VARIANT* id) override { return insert(buffer, id, false); }
   HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* id) override { return insert(buffer, id, true); }
   HRESULT UndoInserts() override;
+  HRESULT CreateRowBuffer(IRowBuffer** buffer) override;
   HRESULT Flush() override;
 
   HRESULT NextRow(IRow** row) override;

@@ -6,7 +6,7 @@ namespace qiro {
 
 InsertCursor::InsertCursor(ComPtr<TableObject> table, bool buffered)
     : table_(std::move(table)),
-      layout_(std::make_shared<RowLayout>(table_->info())),
+      layout_(std::make_shared<RowLayout>(table_->infoForRows())),
       writer_(table_->store().writerOf(*layout_->info)),
       buffered_(buffered) {}
 
@@ -30,6 +30,11 @@ HRESULT InsertCursor::get_Fields(IFields** fields) {
 }
 HRESULT InsertCursor::FindField(const wchar_t* name, std::int32_t* index) {
   return answerValue(layout_->info->find(name ? name : L""), index);
+}
+
+HRESULT InsertCursor::CreateRowBuffer(IRowBuffer** buffer) {
+  if (!buffer) return E_POINTER;
+  return answer([&] { return make<RowObject>(table_, layout_).copyTo(buffer); });
 }
 
 void InsertCursor::matchFields(const RowLayout& source) {

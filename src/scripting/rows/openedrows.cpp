@@ -2,6 +2,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geodatabase/newrows.h"
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/slowcaller.h"
@@ -128,7 +129,8 @@ HRESULT OpenedRows::insert(const RowValues& values) {
   const ChosenTransformations transformations(kind().transformations);
   ComPtr<IRowBuffer> row;
   Variant id;
-  RETURN_IF_FAILED(source_.table->CreateRowBuffer(row.out()));
+  const auto newRows = query<INewRows>(source_.cursor);  // cursors of others may offer none
+  RETURN_IF_FAILED(newRows ? newRows->CreateRowBuffer(row.out()) : source_.table->CreateRowBuffer(row.out()));
   RETURN_IF_FAILED(putValues(values, *row));
   InfoTableNoNullValues(source_.table.get(), row.get());
   RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));

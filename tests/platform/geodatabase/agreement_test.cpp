@@ -300,7 +300,8 @@ TEST_F(Agreement, WhoHoldsARowWritesIntoTheFieldThatHeMeans) {
   ASSERT_OK(setValue(row.get(), L"W", Variant(3)));
   EXPECT_EQ(row->Store(), E_FAIL);
   EXPECT_EQ(pendingError(), "The table 't' has no field 'W' any more.");
-  EXPECT_EQ(made->Store(), E_UNEXPECTED);
+  EXPECT_EQ(made->Store(), E_FAIL);
+  EXPECT_EQ(pendingError(), "The table 't' has no field 'W' any more.");
   EXPECT_EQ(ask("SELECT count(*) FROM t"), "1");
 }
 
