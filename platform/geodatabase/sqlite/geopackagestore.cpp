@@ -467,8 +467,10 @@ bool GeoPackageStore::isNoted(std::wstring_view table) {
 std::shared_ptr<SpatialIndex> GeoPackageStore::indexOf(const TableInfo& info) {
   const auto lock = database_.guard();
   auto wanted = spatialIndexOf(database_, info);
-  std::weak_ptr<SpatialIndex>& known = indexes_[wanted->rtree()];
-  if (auto index = known.lock(); index && index->rtree() == wanted->rtree()) return index;
+  // Others may make the table anew with another key, while somebody still reads it by the old one.
+  const std::wstring& key = info.fields[static_cast<std::size_t>(info.oid)].name;
+  std::weak_ptr<SpatialIndex>& known = indexes_[wanted->rtree() + ' ' + identifier(key)];
+  if (auto index = known.lock()) return index;
   known = wanted;
   return wanted;
 }

@@ -266,7 +266,7 @@ class GeoPackageStore final : public WorkspaceStore,
   std::map<String, ReplacedTable, LessNoCase> replaced_;
   std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> tables_;
   std::set<String, LessLikeSqlite> askedStates_;                // of tables whose state may be kept
-  std::map<std::string, std::weak_ptr<SpatialIndex>> indexes_;  // by their R-trees
+  std::map<std::string, std::weak_ptr<SpatialIndex>> indexes_;  // by R-trees and keys
 };
 
 }  // namespace qiro::store

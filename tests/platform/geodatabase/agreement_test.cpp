@@ -288,6 +288,25 @@ TEST_F(Agreement, WhoHoldsATableIsToldWhatARowOfAListSays) {
   EXPECT_EQ(ask("SELECT T FROM t"), "new");
 }
 
+// Who stands in a table has its spatial index, which finds rows by the key that they had.
+TEST_F(Agreement, RowsAreFoundByPlaceUnderAnotherKeyWhileALoopStandsInTheTable) {
+  const auto held = makeTable();
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  std::int32_t found = 0;
+  ASSERT_OK(held->Search(nullptr, VARIANT_FALSE, cursor.out()));
+  ASSERT_OK(cursor->NextRow(row.out()));
+  elsewhere("areas -nlt POLYGON -a_srs EPSG:25832 -lco FID=gid");
+  openWorkspace();
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  box->PutCoords(1, 1, 20, 20);
+  filter->putref_Geometry(query<IGeometry>(box).get());
+  filter->put_SpatialRel(qiroSpatialRelIntersects);
+  EXPECT_OK(open()->RowCount(filter.get(), &found));
+  EXPECT_EQ(found, 1);
+}
+
 TEST_F(Agreement, WhoHoldsARowWritesIntoTheFieldThatHeMeans) {
   const auto table = makeTable();
   ComPtr<IRow> row, made;
