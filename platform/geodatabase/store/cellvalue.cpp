@@ -289,7 +289,11 @@ void decodeCell(const Cell& cell, qiroFieldType type, ISpatialReference* referen
         break;
       case qiroFieldTypeDate: {
         const auto date = parseDate(cell.data);
-        if (!date) throw Failure{DISP_E_TYPEMISMATCH, L"'" + fromUtf8(cell.data) + L"' is no date."};
+        if (!date) {
+          BString found;
+          *found.out() = textOf(cell);
+          throw Failure{DISP_E_TYPEMISMATCH, L"'" + std::wstring(found.view()) + L"' is no date."};
+        }
         result.date = *date, result.vt = VT_DATE;
         break;
       }

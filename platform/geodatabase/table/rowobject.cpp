@@ -259,8 +259,8 @@ qiroFieldType typeToRead(const Cell& cell, qiroFieldType type) {
 }
 }  // namespace
 
-// Others also put texts into columns of numbers and dates, and numbers that are too large for them. Readers are refused what
-// means none there; a copy goes on without it and tells it.
+// Others also put texts into columns of numbers, numbers into those of dates, and such that are too large for theirs. Readers
+// are refused what means none there; a copy goes on without it and tells it.
 void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT* value) const {
   try {
     store::decodeCell(cell, typeToRead(cell, field.type), layout_->shape.reference.get(), value);
@@ -268,7 +268,7 @@ void RowObject::decode(const Cell& cell, const store::FieldInfo& field, VARIANT*
     const bool isBlank =
         cell.kind == Cell::Kind::text && cell.data.find_first_not_of(' ') == std::string::npos;
     const bool isTooLarge = failure.code == DISP_E_OVERFLOW;
-    const bool isForeign = failure.code == DISP_E_TYPEMISMATCH && cell.kind == Cell::Kind::text;
+    const bool isForeign = failure.code == DISP_E_TYPEMISMATCH && field.type != qiroFieldTypeGeometry;
     if (!isTooLarge && !isForeign) throw;
     if (!isBlank && !Losses::areHeard()) {
       const std::wstring row = id_ == store::noId ? L"a row" : L"row " + std::to_wstring(id_);

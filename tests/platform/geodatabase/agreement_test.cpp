@@ -214,6 +214,11 @@ TEST_F(Agreement, CellsThatTheirColumnDoesNotTakeAreNeverChangedInSilence) {
   ASSERT_OK(setValue(row.get(), L"T", Variant(L"newer")));
   ASSERT_OK(row->Store());
   EXPECT_EQ(ask("SELECT W, T FROM t"), "A|newer");
+
+  elsewhere("sql 'UPDATE t SET D = 1720000000'");
+  ASSERT_OK(table->GetRow(1, row.out()));
+  EXPECT_EQ(row->get_Value(5, value.out()), DISP_E_TYPEMISMATCH);
+  EXPECT_EQ(pendingError(), "'D' cannot be read in row 1 of 't': '1720000000' is no date.");
 }
 
 constexpr const char* kDomainOfOthers =
