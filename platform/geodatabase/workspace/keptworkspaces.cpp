@@ -30,6 +30,10 @@ store::WorkspaceStore* storeOf(IWorkspace* workspace) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
   return own ? &own->store() : nullptr;
 }
+bool isOfOtherThread(const ComPtr<IWorkspace>& workspace) {
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
+  return own && own->isOfOtherThread();
+}
 
 }  // namespace
 
@@ -92,7 +96,7 @@ void RecentWorkspaces::release() {
     released.push_back(std::exchange(script->workspaces_, {}));
 }
 
-// One that is still in use rests when that ends.
+// One that is still in use rests when that ends. Other threads see to theirs: one of them may wait for this thread there.
 void RecentWorkspaces::rest() {
   std::vector<ComPtr<IWorkspace>> kept;
   {
@@ -100,6 +104,7 @@ void RecentWorkspaces::rest() {
     for (const RecentWorkspaces* const script : scripts().all)
       kept.insert(kept.end(), script->workspaces_.begin(), script->workspaces_.end());
   }
+  std::erase_if(kept, isOfOtherThread);
   for (const auto& workspace : kept) storeOf(workspace.get())->rest();
 }
 

@@ -86,6 +86,8 @@ class WorkspaceObject final
   std::shared_ptr<OwnedLevel> beginOwned();
   void endOwned(OwnedLevel& level, bool keep);
   // What this thread changes now belongs to it; null for no transaction.
+  // One that another thread has opened for itself: it may write there just now.
+  bool isOfOtherThread() const { return key_.second != 0 && key_.second != workingThread(); }
   std::shared_ptr<Changes> openChanges();
   // The open table of a name, which is found under it no more: another one may take the name.
   ComPtr<TableObject> letGoOfTable(std::wstring_view name);
