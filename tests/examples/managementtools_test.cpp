@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <fstream>
 
 #include "platform/gp/scriptobject.h"
 #include "platform/raster/analysisutil.h"
@@ -38,6 +39,18 @@ TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold
   gp.call(L"GetMessages", {1}, told);
   EXPECT_NE(narrow(told.text().view()).find("(datasets: 1)"), std::string::npos) << "of what went";
   EXPECT_EQ(askSqlite(made, "SELECT count(*) FROM sqlite_schema WHERE name = 'mark'"), "0");
+}
+
+TEST_F(ManagementTools, CreateFileGDBSaysWhatStandsInItsWay) {
+  fs::create_directory(folder.path() / "town.gdb");
+  std::ofstream(folder.path() / "town.gdb" / "notes.txt") << "ours";
+  std::ofstream(folder.path() / "file.gdb") << "ours";
+  const std::wstring place = folder.path().wstring();
+  for (const wchar_t* const name : {L"town", L"file"}) {
+    EXPECT_NE(run(L"CreateFileGDB_management", {place.c_str(), name}).find("is no geodatabase, and stays"),
+              std::string::npos);
+  }
+  EXPECT_TRUE(fs::exists(folder.path() / "town.gdb" / "notes.txt"));
 }
 
 TEST_F(ManagementTools, CreateFileGDBTakesThePlaceOfALinkAndSaysSo) {

@@ -56,6 +56,11 @@ class CreateFileGDB final : public Object<GPFunctionBase> {
       check(DeleteOutput(output.get(), GetOverwriteOutputs(environments),
                          create<IGPUtilities>(CLSID_GPUtilities).get(), messages));
       if (!place.Exists()) made.moveOut();  // it was none, or a link to one
+      VARIANT_BOOL isMade = VARIANT_FALSE;
+      check(factory->IsWorkspace(place, &isMade));
+      if (isMade == VARIANT_FALSE)
+        throw Failure{HRESULT_FROM_WIN32(80),
+                      L"'" + place.str() + L"' is no geodatabase, and stays. Choose another name."};
       if (wasLink)
         messages->AddWarning(String::formatted(
             L"'%s' was a link and is a new geodatabase now. What it led to stays: '%s'.", place, old));
