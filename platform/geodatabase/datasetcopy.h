@@ -35,9 +35,6 @@ struct CopyOptions {
   bool mayLoseShapes = false;
   // Settles what decides how the copy takes its rows.
   std::function<void(ITable& copy)> beforeRows = nullptr;
-  // These rows in their order, numbered anew, in place of the table's own. What belongs to rows by their ids
-  // stays behind.
-  ICursor* rows = nullptr;
   // Files number their rows by their places. Whether empty ones stay between the copied rows, so that all
   // keep their ids; else the rows follow one another. Elsewhere ids stay in any case.
   bool keepRowIds = false;

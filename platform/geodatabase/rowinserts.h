@@ -10,7 +10,6 @@
 #pragma once
 
 #include <functional>
-#include <vector>
 
 #include "platform/geodatabase/table.h"
 
@@ -30,9 +29,5 @@ struct RowInserts {
 };
 
 void insertRows(ICursor& rows, ICursor& inserts, const RowInserts& steps);
-
-// The rows of a table as a list of their ids has them, each read when it is asked for. All come through one
-// object.
-ComPtr<ICursor> rowsInOrder(ITable& table, std::vector<std::int64_t> ids);
 
 }  // namespace qiro

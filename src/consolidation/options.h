@@ -33,7 +33,7 @@ struct Options {
   // Packages of maps that work offline.
   bool offlineMode = false;
   bool networkLayers = false, networkOnly = false, vectorOnly = false;
-  bool deleteFields = false, spatialSort = false, readOnly = false;
+  bool deleteFields = false, readOnly = false;
   bool withTestChanges = false;  // for those who test how such packages are brought up to date
 
   // All data goes into databases in a file, in a form that small devices read.

@@ -42,15 +42,14 @@ String packageName(const PackageRun& run) { return FileSystemPath(run.folders.pa
 // "olm:deletefields:readonly". The first empty item ends the list.
 void readOfflineOptions(const String& list, Options& options) {
   Options offline = options;
-  offline.networkLayers = offline.spatialSort = true;
+  offline.networkLayers = true;
   const struct {
     const wchar_t* name;
     bool Options::*option;
     bool value;
   } known[] = {{L"olm", &Options::offlineMode, true},           {L"network", &Options::networkLayers, false},
                {L"deletefields", &Options::deleteFields, true}, {L"networkonly", &Options::networkOnly, true},
-               {L"vectoronly", &Options::vectorOnly, true},     {L"readonly", &Options::readOnly, true},
-               {L"nospatialsort", &Options::spatialSort, false}};
+               {L"vectoronly", &Options::vectorOnly, true},     {L"readonly", &Options::readOnly, true}};
   for (String rest = list; !rest.IsEmpty() && rest.GetAt(0) != L':';) {
     const int end = rest.Find(L':');
     const String item = end < 0 ? rest : rest.Left(end);

@@ -6,7 +6,6 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/meantfield.h"
-#include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/sortedrows.h"
@@ -193,14 +192,5 @@ class TableSort final : public Object<ITableSort> {
 const ClassRegistration registration = registerClass<TableSort>(CLSID_TableSort, L"qiro.TableSort");
 
 }  // namespace
-
-ComPtr<ICursor> rowsInOrder(ITable& table, std::vector<std::int64_t> ids) {
-  auto* const own = dynamic_cast<TableObject*>(&table);
-  if (!own) throw Failure{E_NOTIMPL, L"Only tables of workspaces give their rows in any order."};
-  Search search(own->info(), nullptr);
-  search.query.ids = std::move(ids);
-  search.query.inOrderOfIds = true;
-  return make<ReadCursor>(ComPtr<TableObject>(own), std::move(search), true, false);
-}
 
 }  // namespace qiro

@@ -195,15 +195,13 @@ void copyRows(ITable& source, ITable& target, const CopiedRows& transfer) {
   const KeptIds ids(target);
   inTransaction(workspaceOf(&target).get(), [&] {
     RowFiller filler(target, *own);
-    ComPtr<ICursor> rows(transfer.rows), inserts;
-    if (rows || hasPassingIds(source))
+    ComPtr<ICursor> rows, inserts;
+    if (hasPassingIds(source))
       filler.leaveOutIds(target);
     else if (transfer.keepRowIds)
       keepPositions(target);
-    if (!rows) {
-      const auto filter = inOrderOfIds(ComPtr<IQueryFilter>(transfer.filter), source, target);
-      check(source.Search(filter.get(), VARIANT_TRUE, rows.out()));
-    }
+    const auto filter = inOrderOfIds(ComPtr<IQueryFilter>(transfer.filter), source, target);
+    check(source.Search(filter.get(), VARIANT_TRUE, rows.out()));
     check(target.Insert(VARIANT_TRUE, inserts.out()));
     const bool mayLoseShapes = transfer.mayLoseShapes && filler.hasShape();
     const auto countLoss = [] {

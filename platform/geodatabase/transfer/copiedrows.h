@@ -19,7 +19,6 @@ struct CopiedRows {
   IFields* fields = nullptr;
   std::function<bool(IRow&)> wanted = nullptr;  // may leave rows out
   bool mayLoseShapes = false;                   // a refused shape stays behind, and not the row
-  ICursor* rows = nullptr;                      // these, numbered anew, in place of the table's own
   bool keepRowIds = false;                      // as in CopyOptions
 };
 

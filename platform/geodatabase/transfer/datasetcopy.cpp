@@ -296,11 +296,10 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
                  {.filter = options.filter,
                   .fields = fields.byPlace.get(),
                   .mayLoseShapes = options.mayLoseShapes,
-                  .rows = options.rows,
                   .keepRowIds = options.keepRowIds});
       }
       inventory.offerIndexesTo(*copy, nameInCopy);
-      if (!options.rows) copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
+      copyAttachments(source, *copy, options.schemaOnly, options.filter != nullptr);
     } catch (...) {
       // Folders have no transactions.
       if (!query<IWorkspaceTransaction>(&target)) query<IDataset>(copy)->Delete();
