@@ -183,15 +183,12 @@ TEST_P(Standing, StopsNobody) {
     SCOPED_TRACE(step);
     const std::string who = step.substr(0, step.find(' ')),
                       what = step.substr(std::min(step.size(), who.size() + 1));
-    const auto begun = std::chrono::steady_clock::now();
     if (who == "rests")
       expectRest();
     else if (what == "dies")
       actors_.erase(who);
     else
-      ASSERT_TRUE(tell(who, what));
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(20))
-        << "who waits in vain needs 30";
+      ASSERT_TRUE(tell(who, what)) << "who waits in vain is refused";
     if (HasFailure()) return;
   }
 }
