@@ -70,25 +70,31 @@ HRESULT answerClassId(const GUID& guid, IUID** classId) {
 
 }  // namespace
 
+// Who asks twice in a call may have made his plan by the first answer: both must hold.
 std::shared_ptr<const store::TableInfo> TableObject::tellNumbers() {
   auto now = info();
+  const unsigned call = store::OneCall::number();
   const std::lock_guard lock(toldMutex_);
-  told_ = {now, store::OneCall::number()};
+  if (told_.call != call) told_ = {nullptr, call};
+  if (told_.table && !told_.isOwnChange && !now->hasNumbersOf(*told_.table)) told_.isContradicted = true;
+  told_.table = now;
   return now;
 }
-void TableObject::forgetNumbers() {
+void TableObject::forgetNumbers(bool stay) {
   const std::lock_guard lock(toldMutex_);
-  told_ = {};
+  const unsigned call = store::OneCall::number();
+  if (!stay || told_.call != call) told_ = {nullptr, call};
+  told_.isOwnChange = true;
 }
 std::shared_ptr<const store::TableInfo> TableObject::infoForRows() {
   auto now = info();
-  Told told;
   {
     const std::lock_guard lock(toldMutex_);
-    if (!told_.table || told_.table == now || told_.call != store::OneCall::number()) return now;
-    told = std::exchange(told_, {now, told_.call});
+    if (!told_.table || told_.call != store::OneCall::number()) return now;
+    const bool isContradicted = std::exchange(told_.isContradicted, false);
+    const auto told = std::exchange(told_.table, now);
+    if (!isContradicted && now->hasNumbersOf(*told)) return now;
   }
-  if (now->hasNumbersOf(*told.table)) return now;
   throw Failure{E_FAIL, L"Others have changed the fields of '" + now->name +
                             L"' just now. Do again what was begun with it."};
 }
@@ -118,6 +124,7 @@ HRESULT TableObject::get_Indexes(IIndexes** indexes) {
 HRESULT TableObject::AddField(IField* field) {
   if (!field) return E_POINTER;
   return answer([&] {
+    forgetNumbers(true);
     store_->addField(infoOf(field));
     noteChange(*this);
   });

@@ -177,7 +177,8 @@ class TableObject final
   HRESULT alterField(const wchar_t* name, const std::function<void(store::FieldInfo&)>& edit);
   ComPtr<RowObject> newRow();
   std::shared_ptr<const store::TableInfo> tellNumbers();
-  void forgetNumbers();  // the caller changes them himself
+  // The caller changes the fields himself; those that he knows may stay.
+  void forgetNumbers(bool stay = false);
 
   ComPtr<WorkspaceObject> workspace_;
   std::shared_ptr<store::TableStore> store_;
@@ -191,7 +192,9 @@ class TableObject final
   bool keepGlobalIds_ = false;
   struct Told {
     std::shared_ptr<const store::TableInfo> table;
-    unsigned call = 0;  // in which (OneCall): who asks again later is told again
+    unsigned call = 0;            // in which (OneCall): who asks again later is told again
+    bool isContradicted = false;  // other numbers were told before, in the same call
+    bool isOwnChange = false;     // the caller has changed the fields, and may undo that
   };
   std::mutex toldMutex_;
   Told told_;

@@ -2,13 +2,14 @@
 // numbers that its fields had. He gets the values of the fields that he means, or is told.
 #include <thread>
 
+#include "platform/geodatabase/transaction.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
 namespace {
 
 enum class When { behindTheNumbers, behindTheSearch, behindTheFirstRow };
-enum class Change { otherOrder, otherType, oneMore };
+enum class Change { firstOrder, otherOrder, otherType, oneMore };
 struct Case {
   const char* name;
   When when;
@@ -17,7 +18,7 @@ struct Case {
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
-class ColumnsOfRows : public Geodatabase, public ::testing::WithParamInterface<Case> {
+class ColumnsOfTables : public Geodatabase {
  protected:
   static ComPtr<ITable> make(IFeatureWorkspace& place, std::initializer_list<ComPtr<IField>> fields) {
     ComPtr<ITable> table;
@@ -45,6 +46,7 @@ class ColumnsOfRows : public Geodatabase, public ::testing::WithParamInterface<C
       old.reset();
       const auto owner = makeField(L"OWNER", qiroFieldTypeString, 20),
                  street = makeField(L"STREET", qiroFieldTypeString, 20);
+      if (change == Change::firstOrder) make(*place, {owner, street});
       if (change == Change::otherOrder) make(*place, {street, owner});
       if (change == Change::otherType) {
         ComPtr<ITable> made;
@@ -58,6 +60,8 @@ class ColumnsOfRows : public Geodatabase, public ::testing::WithParamInterface<C
     }).join();
   }
 };
+
+class ColumnsOfRows : public ColumnsOfTables, public ::testing::WithParamInterface<Case> {};
 
 const Case kCases[] = {
     {"OtherOrderBeforeTheSearch", When::behindTheNumbers, Change::otherOrder, "refused"},
@@ -96,6 +100,60 @@ TEST_P(ColumnsOfRows, AreThoseThatTheCallerMeans) {
   const bool isStored = SUCCEEDED(rows->UpdateRow(row.get())) && SUCCEEDED(rows->Flush());
   EXPECT_EQ(ask("SELECT STREET FROM lots"), "STREET");
   EXPECT_EQ(ask("SELECT OWNER FROM lots"), isStored ? "new" : "OWNER");
+}
+
+// A plan is made by several questions. It is of one state, whichever of them came behind the change.
+TEST_F(ColumnsOfTables, AreAskedAgainBehindAChangeAndNotMixed) {
+  const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
+                                      makeField(L"STREET", qiroFieldTypeString, 20)});
+  const auto numberOf = [&](const wchar_t* name) {
+    std::int32_t index = -1;
+    EXPECT_OK(table->FindField(name, &index));
+    return index;
+  };
+  numberOf(L"OWNER");
+  othersChange(Change::otherOrder);
+  numberOf(L"STREET");
+  ComPtr<ICursor> rows;
+  EXPECT_TRUE(FAILED(table->Search(nullptr, VARIANT_TRUE, rows.out())));
+  const std::string why = pendingError();
+  EXPECT_NE(why.find("changed the fields of 'lots'"), why.npos) << why;
+  // Who begins again gets what he means.
+  const std::int32_t owner = numberOf(L"OWNER");
+  ComPtr<IRow> row;
+  Variant value;
+  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+  ASSERT_OK(rows->NextRow(row.out()));
+  ASSERT_OK(row->get_Value(owner, value.out()));
+  EXPECT_EQ(narrow(value.text().view()), "OWNER");
+}
+
+// They may have been put back by then: what was told between is wrong all the same.
+TEST_F(ColumnsOfTables, AreNotMixedWhenTheOldOnesAreBack) {
+  const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
+                                      makeField(L"STREET", qiroFieldTypeString, 20)});
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> rows;
+  ASSERT_OK(table->get_Fields(fields.out()));
+  othersChange(Change::otherOrder);
+  ASSERT_OK(table->get_Fields(fields.out()));
+  othersChange(Change::firstOrder);
+  EXPECT_TRUE(FAILED(table->Search(nullptr, VARIANT_TRUE, rows.out())));
+}
+
+// Fields that the caller has added and taken back by himself are no change of others.
+TEST_F(ColumnsOfTables, MayBeChangedAndUndoneByTheCaller) {
+  const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
+                                      makeField(L"STREET", qiroFieldTypeString, 20)});
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> rows;
+  {
+    Transaction change(workspace.get());
+    ASSERT_OK(table->AddField(makeField(L"SIZE", qiroFieldTypeDouble).get()));
+    ASSERT_OK(table->get_Fields(fields.out()));
+  }
+  ASSERT_OK(table->get_Fields(fields.out()));
+  EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
 }
 
 }  // namespace
