@@ -6,7 +6,6 @@
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
-#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/gp/layerobjects.h"
@@ -62,8 +61,6 @@ void PassedOn::leaveOut(const std::vector<ComPtr<IGPValue>>& shown) {
   std::erase_if(places_, [&](const Place& place) {
     return std::ranges::any_of(shown, [&](const auto& value) { return isIn(value.get(), place); });
   });
-  const KeptError kept;
-  for (const Place& place : places_) answer([&] { ChangedTables::leaveOut(place.open().get()); });
 }
 
 void PassedOn::take(const PassedOn& ofInner) {

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "platform/com/caller.h"
-#include "platform/com/comptr.h"
 
 namespace qiro {
 
@@ -22,8 +21,6 @@ class ChangedTables {
   ChangedTables();
 
   std::vector<std::wstring> names() const;
-  // By who removes a table at the end of the runs around him: nothing stays there.
-  static void leaveOut(IUnknown* table);
 
   struct Run;
 

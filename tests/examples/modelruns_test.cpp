@@ -10,7 +10,6 @@
 
 #include "framework/tools/modelrun.h"
 #include "platform/carto/layer.h"
-#include "platform/com/elements.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/heldplace.h"
 #include "platform/gp/geoprocessor.h"
@@ -484,12 +483,6 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
                            {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
                            {L"out_layer", valued(layer)}});
   };
-  const auto appending = [&](const ComPtr<IGPVariable>& to) {
-    ComPtr<IGPTool> append;
-    EXPECT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"Append_sample", append.out()));
-    return stepOf(append, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
-                           {L"target", valued(to)}});
-  };
   constexpr wchar_t kept[] = L"in_memory/kept", nowhere[] = L"/nowhere/kept.shp";
   const auto none = create<IArray>(CLSID_Array);
   const auto made = feature(L"made"), ofInner = feature(L"made"),
@@ -520,11 +513,6 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
       {"a later step fails",
        [&] {
          return std::vector{make(made), reading(made, nowhere)};
-       },
-       none, false, true},
-      {"a later step fails behind one that has added rows",
-       [&] {
-         return std::vector{make(made), appending(made), reading(made, nowhere)};
        },
        none, false, true},
       {"read by a layer",
@@ -564,20 +552,6 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
        },
        none, true},
   };
-  // Data that a tool has named itself, after the input and with the server's names in front.
-  const auto proposed = [&] {
-    ComPtr<IEnumDatasetName> names;
-    ComPtr<IUnknown> found;
-    openWorkspace();
-    EXPECT_OK(workspace->get_DatasetNames(qiroDTFeatureClass, names.out()));
-    for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
-      BString text;
-      name->get_Name(text.out());
-      if (text.view().find(L"places_CopyFeatures") != text.view().npos) query<IName>(name)->Open(found.out());
-    }
-    closeWorkspace();
-    return found;
-  };
   const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
   geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(path().c_str()));
   geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
@@ -594,11 +568,10 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
     BString told;
     query<IGPMessage>(messages)->get_Description(told.out());
     EXPECT_EQ(FAILED(hr), fails) << narrow(told.view());
-    const auto left = proposed();
-    EXPECT_EQ(left != nullptr, stays) << narrow(told.view());
-    EXPECT_EQ(told.view().find(L"stays"), told.view().npos) << narrow(told.view());
-    if (left) {
-      EXPECT_OK(query<IDataset>(left)->Delete());
+    const Place place = Place::at(path(L"places_CopyFeatures").c_str(), L"");
+    EXPECT_EQ(place.existing() != nullptr, stays) << narrow(told.view());
+    if (place.existing()) {
+      EXPECT_OK(query<IDataset>(place.open())->Delete());
     }
   }
 }

@@ -44,11 +44,6 @@ std::vector<std::wstring> ChangedTables::names() const {
   return names;
 }
 
-void ChangedTables::leaveOut(IUnknown* table) {
-  if (auto* const own = dynamic_cast<TableObject*>(query<ITable>(table).get()))
-    Changes::noteOwn(own->workspace(), own->info()->name);
-}
-
 Changes::Changes(std::shared_ptr<Changes> outer) : outer_(std::move(outer)), run_(runOfThread.shared()) {}
 
 void Changes::end(bool keep) {
