@@ -59,6 +59,15 @@ bool hasName(const String& path, const String& name) {
   return file.CompareNoCase(name) == 0 || file.EndsWithNoCase((L"." + name).view());
 }
 
+// Of layers that of their data. Nowhere for what names none.
+Place placeBehind(IGPValue* value) {
+  const KeptError quiet;
+  ComPtr<IDataElement> element;
+  create<IGPUtilities>(CLSID_GPUtilities)->DecodeDataElement(value, element.out());
+  const String path = told(element, &IDataElement::get_CatalogPath);
+  return path.IsEmpty() ? Place() : Place::at(path, L"");
+}
+
 // The value with others in place of itself or its members; null where `change` answers null for all of them.
 template <class Change>
 ComPtr<IGPValue> changedParts(IGPValue* value, const Change& change) {
@@ -237,26 +246,15 @@ void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
   for (const auto& [path, name] : ofStep_) whole_.names_[path] = name;
   nameLayers();
   if (reads_) reads_->follow(values_.get());
-  if (!later.empty())
-    passedOn_.note(values_.get(), [&](const Place& place) { return isRead(place, later, settings); });
   const auto isOver = [&](const Held& held) {
-    return held.isOfInner && !isRead(held.place, later, settings);
+    const auto isThere = [&](IGPValue* read) {
+      const auto own = named(read, settings);
+      return placeBehind(own ? own.get() : read) == held.place;
+    };
+    return held.isOfInner && !isRead(held.place.path(), later, isThere) &&
+           !reads_->anyName(later.size(), isThere);
   };
   if (!outer_) std::erase_if(held_, isOver);
-}
-
-// By its path, or by a layer that shows it.
-bool ModelRun::isRead(const Place& place, Steps later, IGPEnvironmentManager* settings) {
-  const auto isThere = [&](IGPValue* read) {
-    const auto own = named(read, settings);
-    return placeBehind(own ? own.get() : read) == place;
-  };
-  return isRead(place.path(), later, isThere) || reads_->anyName(later.size(), isThere);
-}
-
-void ModelRun::removePassedOn(const std::vector<ComPtr<IGPValue>>& shown, IGPMessages* messages) {
-  passedOn_.leaveOut(shown);
-  outer_ ? outer_->passedOn_.take(passedOn_) : passedOn_.remove(messages);
 }
 
 void ModelRun::giveLastNames(IArray* parameters) {

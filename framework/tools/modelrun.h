@@ -6,13 +6,10 @@
 //   …
 //   run.end(later, settings);
 //   run.giveLastNames(parameters);        // of the model, when all have run
-//   run.removePassedOn(values, messages); // also when a step has failed
 //
 // All programs of a user share the scratch places. What a step writes there under a name of the model's own
 // ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
 // the process lives: who has run the model may read it. What a later step reads is held, wherever it lies (heldplace.h).
-//
-// What a step makes for a later one, and nobody has named, goes at the end of the outermost run.
 #pragma once
 
 #include <map>
@@ -20,7 +17,6 @@
 #include <vector>
 
 #include "framework/tools/laterreads.h"
-#include "framework/tools/passedon.h"
 #include "platform/geodatabase/heldplace.h"
 
 namespace qiro {
@@ -41,8 +37,6 @@ class ModelRun {
   // An inner and an outer model may have written there under one name, each to a place of its own. Whoever reads by that name
   // afterwards finds what was written last.
   void giveLastNames(IArray* parameters);
-  // `shown`: what the model's parameters have by now. The data that they show stays.
-  void removePassedOn(const std::vector<ComPtr<IGPValue>>& shown, IGPMessages* messages);
 
  private:
   struct Held {
@@ -60,7 +54,6 @@ class ModelRun {
   void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
   bool isReadAround() const;
   bool isRead(const String& path, Steps later, const LaterReads::Test& test);
-  bool isRead(const Place& place, Steps later, IGPEnvironmentManager* settings);
   void nameLayers() const;
 
   ModelRun* const outer_;
@@ -74,7 +67,6 @@ class ModelRun {
   Names ofStep_;           // of them by the one that runs
   ComPtr<IArray> values_;  // of the step that runs
   std::optional<LaterReads> reads_;
-  PassedOn passedOn_;
   bool hasLater_ = false;
 };
 

@@ -152,8 +152,7 @@ class GPRasterFuncBase::OutputNaming {
       for (std::int32_t number = 1; number <= kLastNumber; ++number) {
         const String path = wholePath(names_.path(number));
         if (claimed && claimed->IsClaimed(path) == S_OK) continue;
-        if (!current.IsEmpty() && path.CompareNoCase(current) == 0)
-          return free_.takeIfFree(path), S_OK;  // the run's own, when nothing lies there
+        if (!current.IsEmpty() && path.CompareNoCase(current) == 0) return S_OK;
         if (!isOtherOutput(path, parameters) && !exists(path, output.isLayer())) return output.rename(path);
       }
       return S_OK;
