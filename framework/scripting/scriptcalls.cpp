@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <set>
 
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/python.h"
@@ -13,6 +14,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
@@ -156,6 +158,17 @@ void takeSettingsOfRun(GpScriptBase& script) {
 
 void* geoprocessorOfScript = nullptr;  // what tovask_start has answered
 
+// The cursors that a script has to write with. Who holds a turn may use them: other threads let go of theirs in one.
+std::set<void*>& writers() {
+  static auto& all = *new std::set<void*>;  // threads go on until the process is gone
+  return all;
+}
+void noteWriter(const String& member, const ScriptValue& made) {
+  const bool writes =
+      member.CompareNoCase(L"InsertCursor") == 0 || member.CompareNoCase(L"UpdateCursor") == 0;
+  if (writes && made.kind == kScriptObject) writers().insert(made.object);
+}
+
 // What Ctrl+C cancels while a script waits for the geoprocessor: its tools may take long, and Python hears of
 // it when they are done. The host of a script has its own way to cancel them.
 ComPtr<ITrackCancel> trackerOf(const void* called) {
@@ -260,7 +273,11 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     const bool isUnknown = hr == DISP_E_UNKNOWNNAME ||
                            (hr == S_FALSE && kind == kScriptGet && isMisspelled(kept.get(), member.c_str()));
     if (SUCCEEDED(hr) && kind == kScriptGet) takeTruth(kept.get(), member.c_str(), value);
-    if (SUCCEEDED(hr) && !isUnknown) return *result = valueOf(value), kScriptDone;
+    if (SUCCEEDED(hr) && !isUnknown) {
+      *result = valueOf(value);
+      if (object == geoprocessorOfScript) noteWriter(member, *result);
+      return kScriptDone;
+    }
     String words = called.thrown();
     if (words.IsEmpty())
       words = isUnknown ? String::formatted(L"There is no '%s' here.", String(member))
@@ -356,6 +373,7 @@ std::int32_t tovask_release(ScriptValue* value) {
   if (Turn::whyOver()) return kScriptDone;
   const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
   if (object == geoprocessorOfScript) Turn::last();
+  writers().erase(object);
   object->Release();
   return ended;
 }
@@ -371,6 +389,16 @@ std::int32_t tovask_end(void* object, ScriptValue* result) {
   const Turn turn;
   if (Turn::hasNone()) return *result = {}, kScriptDone;
   return call(result, [&] { return check(endRows(static_cast<IUnknown*>(object))), kScriptDone; });
+}
+
+std::int32_t tovask_end_writer(ScriptValue* result) {
+  const Turn turn;
+  *result = {};
+  if (Turn::hasNone()) return kScriptUnknown;
+  Turn::last();
+  if (writers().empty()) return KeptWorkspaces::last(), kScriptUnknown;
+  void* const writer = writers().extract(writers().begin()).value();
+  return call(result, [&] { return check(endRows(static_cast<IUnknown*>(writer))), kScriptDone; });
 }
 
 bool tovask_before_fork(bool beginsProgram) { return Turn::awaitForFork(beginsProgram); }

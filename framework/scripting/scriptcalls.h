@@ -73,6 +73,9 @@ std::int32_t tovask_release(ScriptValue* value);
 void tovask_drop(void* object);
 // Only ends the cursor, with the words in `result`. Other threads may still hold the rows: they find no more.
 std::int32_t tovask_end(void* object, ScriptValue* result);
+// The script ends on this thread: ends one of its cursors that write, as tovask_end does. Again until it is kScriptUnknown:
+// then none is left, and geodatabases are whole.
+std::int32_t tovask_end_writer(ScriptValue* result);
 
 // On the thread that is about to fork this process, and does: for a program that begins in its place, or to go on.
 // Again until it is true, unless the thread has no time.

@@ -33,6 +33,8 @@ class KeptWorkspaces {
   static void release();
   // For whoever ends what has outlived the call that opened it, as a cursor does: what scripts keep rests again.
   static void rest();
+  // As the process ends, and nobody writes any more: what still lies beside a file, as loops let it, goes into it.
+  static void last();
 
  private:
   const store::OneCall call_;

@@ -17,7 +17,6 @@ import functools
 import os
 import sys
 import types
-import weakref
 
 from . import _calls
 from ._calls import ExecuteError, Object
@@ -77,26 +76,12 @@ def _method(name):
     return method
 
 
-# Cursors, forgotten without a function of Python's own (see Object.__del__).
-_writers = set()
-
-
-def _writing(cursor):
-    @functools.wraps(cursor)
-    def opened(*arguments, **named):
-        rows = cursor(*arguments, **named)
-        _writers.add(weakref.ref(rows, _writers.discard))
-        return rows
-    return opened
-
-
 def _end_writers():
     """A script that ends keeps what it wrote, also through cursors that nobody has released."""
-    while _writers:
-        rows = _writers.pop()()
+    while True:
         try:
-            if rows is not None:
-                rows._end()
+            if not _calls.end_writer():
+                return
         except ExecuteError:
             sys.excepthook(*sys.exc_info())
 
@@ -132,8 +117,6 @@ class _Module(types.ModuleType):
     def __getattr__(self, name):
         if name.startswith("__"):
             raise AttributeError(name)
-        if name.lower() in ("insertcursor", "updatecursor"):
-            return _writing(_method(name))
         return _geoprocessor._get(name) if _is_value(name) else _method(name)
 
     def __dir__(self):

@@ -29,7 +29,8 @@ def _load():
     library.tovask_create.argtypes = library.tovask_start.argtypes = [ctypes.c_char_p]
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
-    for function in (library.tovask_source, library.tovask_members, library.tovask_release, library.tovask_end_of_call):
+    for function in (library.tovask_source, library.tovask_members, library.tovask_release, library.tovask_end_of_call,
+                     library.tovask_end_writer):
         function.argtypes = [ctypes.POINTER(_Value)]
     library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = library.tovask_help.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
@@ -317,6 +318,16 @@ def create(kind):
     if not handle:
         raise ExecuteError("There are no objects of the kind '%s'." % kind)
     return Object(handle)
+
+
+def end_writer():
+    """The script ends: ends one of the cursors that it writes with, and is false when there is none."""
+    result = _Value()
+    code = _library.tovask_end_writer(result)
+    words = _take(result)
+    if code not in (_DONE, _UNKNOWN):
+        raise ExecuteError(words)
+    return code == _DONE
 
 
 def help_of(name):

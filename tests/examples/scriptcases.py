@@ -252,6 +252,24 @@ def threads_after_the_end():
     at_the_end.append(lambda: (thread.join(10), print(*told)))
 
 
+def ends_while_a_thread_stands_in_a_loop():
+    """What that has written lies in the file, and not beside it."""
+    written, cities = threading.Event(), "own.gdb/cities"
+    tovask.CreateFileGDB_management(".", "own")
+    tovask.CopyFeatures_sample(CITIES, cities)
+
+    def go_on():
+        for _ in tovask.SearchCursor(cities):
+            with tovask.InsertCursor(cities) as rows:
+                for _ in range(30):
+                    rows.InsertRow(rows.NewRow())
+            written.set()
+            time.sleep(60)
+    threading.Thread(target=go_on, daemon=True).start()
+    written.wait()
+    at_the_end.append(lambda: (shutil.copy("own.gdb/geodatabase.gpkg", "copy.gpkg"), print(count("copy.gpkg/cities"))))
+
+
 def released_while_read():
     rows = tovask.SearchCursor(CITIES)
     with ThreadPool(3) as pool:

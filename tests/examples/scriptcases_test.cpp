@@ -39,6 +39,10 @@ TEST_P(ScriptCases, PrintTheSameAloneAndBehindAHost) {
   EXPECT_EQ(alone + GetParam().toldByHost, run(GetParam().name, SCRIPT_HOST));
 }
 
+TEST_F(ScriptCases, LeaveNoLogBehindTheirThreads) {
+  EXPECT_EQ(run("ends_while_a_thread_stands_in_a_loop", ""), "430\n");
+}
+
 TEST_F(ScriptCases, ForkedProcessesGoOnWhereTheHostServesOneProcess) {
   PipeServer server(L"one" + std::to_wstring(GetCurrentProcessId()));
   std::thread host([&] { ScriptHost(server.accept(), nullptr).serve(); });

@@ -135,7 +135,8 @@ void GeoPackageStore::restFile() {
 bool GeoPackageStore::look() noexcept {
   const Lock lock = database_.tryGuard();
   if (!lock || database_.inTransaction()) return true;
-  const bool hasLog = database_.hasTakenLog(), isLogOver = hasLog && !database_.hasJustWritten();
+  const bool hasLog = database_.hasTakenLog(),
+             isLogOver = hasLog && (Watch::isOver() || !database_.hasJustWritten());
   try {
     if (isLogOver || database_.isAwaited()) letReadersGo();
     if (isLogOver) rest();

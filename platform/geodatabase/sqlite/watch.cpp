@@ -2,12 +2,14 @@
 
 #include <signal.h>
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <utility>
 
 #include "platform/os/forks.h"
 
@@ -23,6 +25,7 @@ struct All {
       watched;  // how often each has begun: it may need more by the time it says that it does not
   const Watched* inHand = nullptr;
   bool isRunning = false;
+  std::atomic<bool> isOver = false;
 };
 All*& all() {
   static All* all = new All;  // stays: the thread may be the last of the process
@@ -80,6 +83,7 @@ void beginAsChild() { all() = new All; }
 
 bool Watch::begin(Watched& watched) {
   All& known = *all();
+  if (known.isOver) return false;
   const std::lock_guard lock(known.mutex);
   if (!known.isRunning) startThread(known);
   if (known.isRunning) ++known.watched[&watched];
@@ -92,5 +96,16 @@ void Watch::end(Watched& watched) {
   known.watched.erase(&watched);
   known.hasLooked.wait(lock, [&] { return known.inHand != &watched; });
 }
+
+void Watch::last() {
+  All& known = *all();
+  std::unique_lock lock(known.mutex);
+  known.isOver = true;
+  known.hasLooked.wait(lock, [&] { return !known.inHand; });
+  const auto left = std::exchange(known.watched, {});
+  lock.unlock();
+  for (const auto& [each, begun] : left) each->look();
+}
+bool Watch::isOver() { return all()->isOver; }
 
 }  // namespace qiro::store

@@ -24,6 +24,9 @@ class Watch {
  public:
   static bool begin(Watched& watched);  // also when it has begun; false where no thread can be started
   static void end(Watched& watched);    // waits while it is being looked after
+  // The process ends: looks once more at each, on this thread, and at none later. None can wait for a calmer moment now.
+  static void last();
+  static bool isOver();
 };
 
 }  // namespace qiro::store
