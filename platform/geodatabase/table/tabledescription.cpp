@@ -91,9 +91,11 @@ std::shared_ptr<const store::TableInfo> TableObject::infoForRows() {
   {
     const std::lock_guard lock(toldMutex_);
     if (!told_.table || told_.call != store::OneCall::number()) return now;
-    const bool isContradicted = std::exchange(told_.isContradicted, false);
     const auto told = std::exchange(told_.table, now);
-    if (!isContradicted && now->hasNumbersOf(*told)) return now;
+    const bool isMeant = !told_.isContradicted && now->hasNumbersOf(*told);
+    // Within a run somebody may pass over the refusal, as who counts rows for the progress. The copy must not go on.
+    told_.isContradicted = !isMeant && told_.call != 0;
+    if (isMeant) return now;
   }
   throw Failure{E_FAIL, L"Others have changed the fields of '" + now->name +
                             L"' just now. Do again what was begun with it."};

@@ -2,6 +2,7 @@
 // numbers that its fields had. He gets the values of the fields that he means, or is told.
 #include <thread>
 
+#include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/transaction.h"
 #include "tests/support/geodatabase.h"
 
@@ -128,8 +129,10 @@ TEST_F(ColumnsOfTables, AreAskedAgainBehindAChangeAndNotMixed) {
   EXPECT_EQ(narrow(value.text().view()), "OWNER");
 }
 
-// They may have been put back by then: what was told between is wrong all the same.
-TEST_F(ColumnsOfTables, AreNotMixedWhenTheOldOnesAreBack) {
+// They may have been put back by then: what was told between is wrong all the same. A tool may count the rows before it
+// copies them, and pass over that it cannot: it is refused until it opens the table anew.
+TEST_F(ColumnsOfTables, AreNotMixedInARunWhenTheOldOnesAreBack) {
+  const store::OneCall run;
   const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
                                       makeField(L"STREET", qiroFieldTypeString, 20)});
   ComPtr<IFields> fields;
@@ -139,6 +142,10 @@ TEST_F(ColumnsOfTables, AreNotMixedWhenTheOldOnesAreBack) {
   ASSERT_OK(table->get_Fields(fields.out()));
   othersChange(Change::firstOrder);
   EXPECT_TRUE(FAILED(table->Search(nullptr, VARIANT_TRUE, rows.out())));
+  EXPECT_TRUE(FAILED(table->Search(nullptr, VARIANT_TRUE, rows.out())));
+  ComPtr<ITable> anew;
+  ASSERT_OK(features->OpenTable(L"lots", anew.out()));
+  EXPECT_OK(anew->Search(nullptr, VARIANT_TRUE, rows.out()));
 }
 
 // Fields that the caller has added and taken back by himself are no change of others.
