@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 
 #include "platform/gp/scriptobject.h"
@@ -42,7 +43,7 @@ TEST_F(ManagementTools, CreateFileGDBMakesAGeodatabaseAndReplacesOneOnlyWhenTold
 }
 
 TEST_F(ManagementTools, CreateFileGDBSaysWhatStandsInItsWay) {
-  fs::create_directory(folder.path() / "town.gdb");
+  std::filesystem::create_directory(folder.path() / "town.gdb");
   std::ofstream(folder.path() / "town.gdb" / "notes.txt") << "ours";
   std::ofstream(folder.path() / "file.gdb") << "ours";
   const std::wstring place = folder.path().wstring();
@@ -50,7 +51,7 @@ TEST_F(ManagementTools, CreateFileGDBSaysWhatStandsInItsWay) {
     EXPECT_NE(run(L"CreateFileGDB_management", {place.c_str(), name}).find("is no geodatabase, and stays"),
               std::string::npos);
   }
-  EXPECT_TRUE(fs::exists(folder.path() / "town.gdb" / "notes.txt"));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "town.gdb" / "notes.txt"));
 }
 
 TEST_F(ManagementTools, CreateFileGDBTakesThePlaceOfALinkAndSaysSo) {
