@@ -105,6 +105,14 @@ const Case kCases[] = {
      Drive::local,
      {"ann writes 5", "bob reads 1", "eve sorts 1", "ann leaves", "$ ! test -e $FILE-wal", "bob leaves",
       "eve leaves", "rests 405"}},
+    // Another program shows a layer. It keeps the log for as long as it runs, and the file has all that it has.
+    {"AProgramShowsALayerWhileOthersWrite",
+     Drive::local,
+     {"ann writes 5",
+      "$ mkfifo quit && (sqlite3 $FILE 'SELECT count(*) FROM cities' '.shell touch shown' '.read quit' > /dev/null &)",
+      "$ until test -e shown; do sleep 0.1; done", "ann leaves", "bob adds 2", "ann copies", "bob appends",
+      "$ cp $FILE copy.gpkg && test $(sqlite3 copy.gpkg 'SELECT count(*) FROM cities') = 807",
+      "$ echo > quit; sleep 1", "ann adds 1", "rests 808"}},
     // A loop keeps its log from step to step, and a notebook that stops in one does not.
     {"AScriptHasWrittenAndStandsAtARow",
      Drive::local,
