@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "platform/geodatabase/slowcaller.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/otherdisk.h"
 #include "tests/support/otherprogram.h"
@@ -29,6 +30,10 @@ const Case kCases[] = {
      {"ann stands", "ann adds 3", "bob adds 1", "ann ends 900", "ann counts 904", "rests"}},
     {"HeForksWhileOthersWait",
      {"ann stands", "bob goes 5", "ann forks 10", "bob waits", "ann ends 900", "bob counts 905", "rests"}},
+    // A reader of another program lets go for nobody. Who waits for it stops no others meanwhile.
+    {"AnotherProgramReads",
+     {"gis reads", "bob goes 1", "ann counts 900", "eve counts 900", "gis ends", "bob waits",
+      "ann counts 901", "rests"}},
     {"HeIsKilled", {"ann stands", "ann adds 1", "ann dies", "bob adds 1", "bob counts 902", "rests"}},
     {"HeHasWrittenAndStands", {"ann reads 10", "ann adds 3", "rests", "ann adds 1", "ann ends 891", "rests"}},
 };
@@ -171,9 +176,25 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
               "delete\nok");
   }
 
+  // Another program, which begins to read and stays.
+  void tellGis(bool reads) {
+    if (!reads) {
+      std::fprintf(gis_.get(), ".quit\n");  // the other actors have its pipe, too
+      return gis_.reset();
+    }
+    const std::string file =
+        (folder_.path() / (mounted_ ? "mounted" : "") / "city.gdb/geodatabase.gpkg").string();
+    const auto mark = folder_.path() / "reads";
+    gis_.reset(::popen(("sqlite3 '" + file + "' > /dev/null").c_str(), "w"));
+    std::fprintf(gis_.get(), "BEGIN;\nSELECT count(*) FROM lots;\n.shell touch '%s'\n", mark.c_str());
+    std::fflush(gis_.get());
+    EXPECT_TRUE(comesTrue([&] { return std::filesystem::exists(mark); }));
+  }
+
   std::map<std::string, std::unique_ptr<Actor>> actors_;
 
  private:
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> gis_{nullptr, ::pclose};
   const TemporaryFolder folder_;
   std::optional<MountedFolder> mounted_;
 };
@@ -186,6 +207,8 @@ TEST_P(Standing, StopsNobody) {
     const auto begun = std::chrono::steady_clock::now();
     if (who == "rests")
       expectRest();
+    else if (who == "gis")
+      tellGis(what == "reads");
     else if (what == "dies")
       actors_.erase(who);
     else
