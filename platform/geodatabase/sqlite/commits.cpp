@@ -14,7 +14,9 @@
 #include <memory>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
+#include "platform/geodatabase/sqlite/watch.h"
 #include "platform/os/files.h"
 #include "platform/os/fileturn.h"
 #include "platform/os/utf8.h"
@@ -111,8 +113,11 @@ void Database::takeLog() {
   const auto lock = guard();
   needOwnConnection();
   const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
-  if (isInUse || !mayTakeLog()) return;
+  if (isInUse) return;
+  if (!mayTakeLog()) return waitAsNeeded();  // another thread may have taken one
   if (seen_) lookForWrites();
+  const auto users = users_;
+  const auto turn = users->exchangeTurn();
   if (mayJournalComeBack_ && !saveFolder()) return;
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // this look locks the file
@@ -135,18 +140,44 @@ void Database::takeLog() {
     if (!keepsLog()) return;
     noteExchange(exchange.isAsBefore());
   }
-  hasTakenLog_ = true;  // or another writer, since this connection has last looked
-  sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
+  users_->hasTakenLog = true;  // or another writer, since this connection has last looked
+  waitAsNeeded();
+}
+
+// For the disk. With a log of ours the last commits may be lost, and nothing else. Who has it open keeps it.
+void Database::waitAsNeeded() {
+  const bool waitsSeldom = hasTakenLog();
+  if (std::exchange(waitsSeldom_, waitsSeldom) == waitsSeldom) return;
+  const char* const how = waitsSeldom ? "PRAGMA synchronous = NORMAL" : "PRAGMA synchronous = FULL";
+  sqlite3_exec(handle_, how, nullptr, nullptr, nullptr);
 }
 
 // A log that came with a file stays there, but for geodatabases that nobody else writes.
-bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || hasTakenLog_) && isInPlace(); }
+bool Database::mayEndLog() const {
+  return keepsLog() && (isOwn_ || (users_ && users_->hasTakenLog)) && isInPlace();
+}
 
 // A log that others keep open stays, for as long as they run: whoever copies the file meanwhile finds in it what this
 // connection has written.
 void Database::bringIntoFile() {
   if (std::exchange(hasWrittenToLog_, false) && isInPlace())
     sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+}
+
+// Then nobody can take it away now, and those who go on there write more.
+bool Database::isLogOfOtherThreads() const { return users_ && users_->isWantedByOthers() && hasTakenLog(); }
+
+// The last of them takes it away when he leaves. One that stays leaves it as others do.
+bool Database::bringInLater() const {
+  return Watch::later(file_, [file = file_, isOwn = isOwn_ || users_->hasTakenLog] {
+    try {
+      Database left(file, Mode::open);
+      left.isOwn_ = isOwn, left.hasWrittenToLog_ = left.keepsLog();
+      left.bringIntoFile();
+    } catch (...) {
+      // Whoever uses the file next is told.
+    }
+  });
 }
 
 // False when others use it, this connection reads in it, or may not write.
@@ -159,8 +190,8 @@ bool Database::giveLogBack() {
   if (keepsLog()) return bringIntoFile(), false;
   putJournal("DELETE");
   noteExchange(exchange.isAsBefore());
-  hasTakenLog_ = false;
-  sqlite3_exec(handle_, "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr);
+  users_->hasTakenLog = false;
+  waitAsNeeded();
   return true;
 }
 
@@ -195,8 +226,12 @@ void Database::rest() {
 // Those who leave a log at the same moment would each find the others, and none be the last who takes it away. So they leave
 // one after the other.
 void Database::leaveLog() {
+  const auto users = users_;
+  const auto threads = users ? users->leavingTurn() : std::unique_lock<std::mutex>();
   std::optional<FileTurn> turn;
-  if (mayEndLog() && !readOnly()) {
+  if (isLogOfOtherThreads() && hasWrittenToLog_ && isInPlace() && bringInLater()) {
+    hasWrittenToLog_ = false;
+  } else if (mayEndLog() && !readOnly()) {
     try {
       turn.emplace(file_, std::chrono::seconds(1));
     } catch (...) {
@@ -206,6 +241,8 @@ void Database::leaveLog() {
     putJournal("OFF");
   }
   bringIntoFile();
+  if (const auto mark = markOfLastWrite(handle_); mark && !mark->isOfLog && !mayJournalComeBack_)
+    FileUsers::noteSaved(identity_, *mark);
   sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 

@@ -326,7 +326,9 @@ void Database::open(Mode mode) {
   identity_ = identityOf(file_);
   users_ = usersOf(handle_);
   isReadOnly_ = sqlite3_db_readonly(handle_, "main") == 1;
-  hasTakenLog_ = false, mayJournalComeBack_ = true;
+  const auto mark = markOfLastWrite(handle_);
+  mayJournalComeBack_ = !mark || !FileUsers::isSaved(identity_, *mark);
+  waitsSeldom_ = false;
   seen_.reset();
   if (mode != Mode::memory) forks_ = forksSoFar();
   setUp(handle_);
@@ -570,6 +572,7 @@ void Database::commit() {
     lastWrite_ = std::chrono::steady_clock::now();
   }
 }
+bool Database::hasTakenLog() const { return users_ && users_->hasTakenLog && keepsLog(); }
 bool Database::hasJustWritten() const {
   return std::chrono::steady_clock::now() - lastWrite_ < std::chrono::seconds(1);
 }

@@ -195,10 +195,11 @@ class Database {
 
   // A log lets readers go on while somebody writes (commits.cpp).
   bool keepsLog() const;
-  bool mayTakeLog() const;  // none where there is one, in memory, and on drives that other machines use
-  void takeLog();           // before a transaction; not where this connection reads, or others use the file
-  bool hasTakenLog() const { return hasTakenLog_ && keepsLog(); }
-  bool hasJustWritten() const;  // to the log: less than a second ago
+  bool mayTakeLog() const;   // none where there is one, in memory, and on drives that other machines use
+  void takeLog();            // before a transaction; not where this connection reads, or others use the file
+  bool hasTakenLog() const;  // this process
+  bool hasJustWritten() const;       // to the log: less than a second ago
+  bool isLogOfOtherThreads() const;  // of this process, too
   // Whether somebody has rows to commit, and waits for those who read the file without a log.
   bool isAwaited() const;
   // Nobody but this library writes the file: it never keeps a log.
@@ -227,10 +228,12 @@ class Database {
   void lookForWrites();
   void noteExchange(bool isAsBefore);
   void putJournal(const char* kind);
+  void waitAsNeeded();
   bool saveFolder();
   bool mayEndLog() const;
   bool giveLogBack();
   void bringIntoFile();
+  bool bringInLater() const;
   void leaveLog();
   void waitAgain();
   Statement tryPrepareReading(std::string_view sql);
@@ -253,9 +256,10 @@ class Database {
   std::optional<WriteMark> seen_;  // since then nothing was written
   OneCall::Look lastLook_;
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
-  bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false, hasTakenLog_ = false;
+  bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false;
   bool hasWrittenToLog_ = false;  // since it was last brought into the file
   std::chrono::steady_clock::time_point lastWrite_;
+  bool waitsSeldom_ = false;            // for the disk
   bool mayJournalComeBack_ = true;      // when the power fails, and take back the last commit without a log
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited

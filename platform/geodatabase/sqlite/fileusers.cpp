@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/sqlite/database.h"
 
 namespace qiro::store {
 namespace {
@@ -34,6 +35,7 @@ struct FileUsers::All {
   std::mutex mutex;
   std::map<FileNumber, std::weak_ptr<FileUsers>> files;
   std::map<ThreadNumber, const FileUsers*> awaited;  // by those who wait
+  std::map<FileNumber, WriteMark> saved;
 };
 
 FileUsers::All*& FileUsers::all() {
@@ -54,6 +56,18 @@ std::shared_ptr<FileUsers> FileUsers::of(const FileNumber& file) {
   return found;
 }
 
+void FileUsers::noteSaved(const FileNumber& file, const WriteMark& mark) {
+  constexpr std::size_t kMost = 100;
+  const std::lock_guard lock(all()->mutex);
+  if (all()->saved.size() > kMost) all()->saved.clear();
+  all()->saved[file] = mark;
+}
+bool FileUsers::isSaved(const FileNumber& file, const WriteMark& mark) {
+  const std::lock_guard lock(all()->mutex);
+  const auto known = all()->saved.find(file);
+  return known != all()->saved.end() && known->second == mark;
+}
+
 void FileUsers::begins(Connection connection) {
   const std::lock_guard lock(all()->mutex);
   writer_ = connection, thread_ = workingThread();
@@ -71,7 +85,20 @@ void FileUsers::keepOut(Connection writer) {
 }
 void FileUsers::leaves() {
   --readers_;
-  if (waiting_ > 0) freed_.notify_all();
+  if (waiting_ == 0) return;
+  { const std::lock_guard lock(all()->mutex); }  // who has just asked waits by now
+  freed_.notify_all();
+}
+void FileUsers::awaitOthersFor(Connection writer) {
+  constexpr auto kLongest = 1000ms, kMoment = 10ms;
+  std::unique_lock lock(all()->mutex);
+  ++waiting_;
+  if (writer_ && !isWaitingFor(workingThread())) freed_.wait_for(lock, kLongest, [&] { return !writer_; });
+  if (!writer_) {
+    keepsOut_ = writer;
+    freed_.wait_for(lock, kMoment, [&] { return readers_ == 0; });
+  }
+  --waiting_;
 }
 
 // Itself, or for somebody who does.

@@ -19,6 +19,8 @@
 
 namespace qiro::store {
 
+struct WriteMark;
+
 class FileUsers {
  public:
   using Connection = const void*;
@@ -41,7 +43,21 @@ class FileUsers {
   [[nodiscard]] std::unique_lock<std::mutex> gate() { return std::unique_lock(gate_); }
   // Whether new ones have to wait, for who commits has waited long enough.
   void keepOut(Connection writer);  // null: they may come
+  // The same for who takes a log, for which he needs the file alone. He would wait for a thread that writes in any case, and
+  // others read for a moment only. One thread at a time does so: the next one finds a log.
+  void awaitOthersFor(Connection writer);
+  [[nodiscard]] std::unique_lock<std::mutex> exchangeTurn() { return std::unique_lock(exchanging_); }
   bool isKeptOut(Connection reader) const { return keepsOut_ && keepsOut_ != reader; }
+
+  // Who has a log open counts as a reader, and who waits here will have it.
+  bool isWantedByOthers() const { return readers_ > 1 || waiting_ > 0; }
+  std::atomic<bool> hasTakenLog = false;  // one of them, for a file that had none
+
+  // Who closes a connection: one after the other, so that the last one knows that he is.
+  [[nodiscard]] std::unique_lock<std::mutex> leavingTurn() { return std::unique_lock(leaving_); }
+  // That a file was left with its folder on the disk, as long as nobody has written since.
+  static void noteSaved(const FileNumber& file, const WriteMark& mark);
+  static bool isSaved(const FileNumber& file, const WriteMark& mark);
 
   // For who writes: it goes on, which others wait for; or it comes to its end by itself, however long it does nothing.
   void goOn() { steps_.fetch_add(1, std::memory_order_relaxed); }
@@ -61,7 +77,7 @@ class FileUsers {
   ThreadNumber thread_ = 0;  // that writes
   std::condition_variable freed_;
   std::atomic<int> waiting_ = 0, readers_ = 0;
-  std::mutex gate_;
+  std::mutex gate_, leaving_, exchanging_;
   std::atomic<Connection> keepsOut_ = nullptr;  // new readers
   std::atomic<std::uint64_t> steps_ = 0;
   std::atomic<bool> comesToItsEnd_ = false;

@@ -434,6 +434,9 @@ bool mayHaveLog(sqlite3* database) {
 LogExchange::LogExchange(sqlite3* database, To to)
     : file_(fileOf(database)), to_(to), begunWith_(transactionsInLog(database)) {
   if (!file_) return;
+  // Threads that open the file or look what is there read all the time, and never for long.
+  FileUsers& users = *of<DatabaseFile>(file_).users;
+  if (to == To::log && users.isReadBy(0)) users.awaitOthersFor(file_);
   exchanged = &of<DatabaseFile>(file_);
   of<DatabaseFile>(file_).exchange = this;
 }
@@ -442,6 +445,7 @@ LogExchange::~LogExchange() {
   exchanged = nullptr;
   auto& database = of<DatabaseFile>(file_);
   database.exchange = nullptr;
+  if (to_ == To::log) database.users->keepOut(nullptr);
   if (database.level < SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
 }
 void LogExchange::clear() const {

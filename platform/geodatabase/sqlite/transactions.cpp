@@ -124,10 +124,11 @@ void GeoPackageStore::lookAfterReaders() {
   if (type_ != qiroInMemoryWorkspace) Watch::begin(*this);
 }
 
-// To exchange the log at each step of a loop takes four waits for the disk.
+// To exchange the log at each step of a loop takes four waits for the disk. And nobody can take it away while other threads
+// write there.
 void GeoPackageStore::restFile() {
-  const bool isInLoop = std::ranges::any_of(readers_, &OpenReader::stands);
-  if (isInLoop && database_.hasTakenLog() && database_.hasJustWritten() && Watch::begin(*this)) return;
+  const bool goesOn = std::ranges::any_of(readers_, &OpenReader::stands) || database_.isLogOfOtherThreads();
+  if (goesOn && database_.hasTakenLog() && database_.hasJustWritten() && Watch::begin(*this)) return;
   database_.rest();
 }
 

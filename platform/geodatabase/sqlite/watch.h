@@ -4,10 +4,14 @@
 //   class GeoPackageStore : public Watched { … };
 //   if (Watch::begin(*this)) …                 // from now on `look` is called, until it answers false
 //   Watch::end(*this);                         // before it goes
+//   Watch::later(file, [] { … });              // once, when nobody has asked for it again for a second
 //
 // The thread begins with the first that is to be looked after, and ends with the last. It has its turn at forks: a process is
 // never forked while it has a file in hand.
 #pragma once
+
+#include <functional>
+#include <string>
 
 namespace qiro::store {
 
@@ -24,6 +28,7 @@ class Watch {
  public:
   static bool begin(Watched& watched);  // also when it has begun; false where no thread can be started
   static void end(Watched& watched);    // waits while it is being looked after
+  static bool later(const std::wstring& key, std::function<void()> task);
 };
 
 }  // namespace qiro::store
