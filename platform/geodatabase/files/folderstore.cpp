@@ -473,7 +473,14 @@ class ShapefileFolder final : public FolderStore {
   std::vector<std::string> leftBeside(const std::wstring& base) const {
     const bool isData = FileExists(base + L".shp") || FileExists(base + L".dbf");
     if (isData) return {};
-    return leftToNobody(folder() / fileNameOf(base + L".shp"), namesOf(base).old);
+    const std::vector<std::string> all = namesOf(base).old;
+    std::vector<std::string> left = leftToNobody(folder() / fileNameOf(base + L".shp"), all);
+    // Nothing else has indexes of shapes, and the next ones would be missed by them.
+    for (const wchar_t* const ending : {L".shx", L".qix", L".sbn", L".sbx"}) {
+      const std::string name = fileNameOf(store::partOf(base, ending));
+      if (std::ranges::count(all, name) > std::ranges::count(left, name)) left.push_back(name);
+    }
+    return left;
   }
   bool isListed(std::wstring_view name) const override {
     return endsWith(name, L".shp") ||
