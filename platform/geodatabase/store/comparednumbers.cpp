@@ -14,13 +14,6 @@ namespace {
 using Kind = Expression::Kind;
 using Type = ValueType;
 
-Expression leaf(Kind kind, std::wstring text) {
-  Expression result;
-  result.kind = kind;
-  result.text = std::move(text);
-  return typed(std::move(result));
-}
-
 // In some rows: a choice may give a number in one, and a text in the next.
 bool gives(const Expression& value, std::initializer_list<Type> types) {
   if (value.valueType != Type::mixed) return std::ranges::find(types, value.valueType) != types.end();

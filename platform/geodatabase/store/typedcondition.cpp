@@ -23,12 +23,6 @@ using Kind = Expression::Kind;
 
 using Type = ValueType;
 
-Expression leaf(Kind kind, std::wstring text) {
-  Expression result;
-  result.kind = kind;
-  result.text = std::move(text);
-  return typed(std::move(result));
-}
 Expression call(const wchar_t* function, std::vector<Expression> parts) {
   Expression result = leaf(Kind::call, function);
   result.parts = std::move(parts);

@@ -11,6 +11,8 @@
 
 #include <functional>
 #include <memory>
+#include <string>
+#include <utility>
 
 #include "platform/geodatabase/store/conditionfunctions.h"
 #include "platform/geodatabase/store/rowstore.h"
@@ -31,6 +33,13 @@ ValueType valueTypeOf(const Expression& value);
 inline Expression typed(Expression value) {
   value.valueType = valueTypeOf(value);
   return value;
+}
+// A value that has no parts.
+inline Expression leaf(Expression::Kind kind, std::wstring text) {
+  Expression result;
+  result.kind = kind;
+  result.text = std::move(text);
+  return typed(std::move(result));
 }
 
 // In braces and large letters, as cells have it; empty for a text that is no GUID.
