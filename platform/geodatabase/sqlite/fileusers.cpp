@@ -31,18 +31,18 @@ thread_local Wait ownWait;
 }  // namespace
 
 struct FileUsers::All {
-  std::mutex mutex;
-  std::map<FileNumber, std::weak_ptr<FileUsers>> files;
-  std::map<ThreadNumber, const FileUsers*> awaited;  // by those who wait
+  std::mutex mutex = {};
+  std::map<FileNumber, std::weak_ptr<FileUsers>> files = {};
+  std::map<ThreadNumber, const FileUsers*> awaited = {};  // by those who wait
+  const All* parents = nullptr;                           // of the process that forked this one
 };
 
 FileUsers::All*& FileUsers::all() {
   static All* all = new All;  // stays: connections may end after everything else
   return all;
 }
-void FileUsers::leaveToParent() {
-  all() = new All;
-}  // a thread of the parent may have had the old one's lock
+// A thread of the parent may have had the old one's lock.
+void FileUsers::leaveToParent() { all() = new All{.parents = all()}; }
 
 std::shared_ptr<FileUsers> FileUsers::of(const FileNumber& file) {
   All& known = *all();

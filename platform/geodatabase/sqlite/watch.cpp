@@ -19,13 +19,14 @@ namespace {
 constexpr std::chrono::milliseconds kBetweenLooks{50};
 
 struct All {
-  std::mutex mutex;
-  std::condition_variable hasLooked;
-  std::map<Watched*, unsigned>
-      watched;  // how often each has begun: it may need more by the time it says that it does not
+  std::mutex mutex = {};
+  std::condition_variable hasLooked = {};
+  // How often each has begun: it may need more by the time it says that it does not.
+  std::map<Watched*, unsigned> watched = {};
   const Watched* inHand = nullptr;
   bool isRunning = false;
   std::atomic<bool> isOver = false;
+  const All* parents = nullptr;  // of the process that forked this one, whose threads may wait there
 };
 All*& all() {
   static All* all = new All;  // stays: the thread may be the last of the process
@@ -74,7 +75,7 @@ void waitAtFork(bool /*hasTurn*/) {
   lock.release();
 }
 void goOnAsParent() { all()->mutex.unlock(); }
-void beginAsChild() { all() = new All; }
+void beginAsChild() { all() = new All{.parents = all()}; }
 
 [[maybe_unused]] const bool isPrepared =
     atFork(AtFork::watch, {.before = waitAtFork, .inParent = goOnAsParent, .inChild = beginAsChild});
