@@ -1,9 +1,7 @@
 // What packages cost: trimming a million points beside ogr2ogr, a package of twice as many datasets, and packages of
 // folders beside cp.
-#include <cmath>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <string>
 
 #include "benchmarks/measure.h"

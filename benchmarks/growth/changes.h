@@ -1,7 +1,7 @@
 // What a piece of work changes in a geodatabase, as the SQL that SQLite was given for it. Run again for other
 // names, it tells what SQLite needs by itself: without the questions, the objects and the lists above it.
 //
-//   RecordedChanges changes;                                        // before the geodatabase is opened
+//   RecordedChanges changes;                                // before the geodatabase is opened
 //   changes.record([&] { place.createClass(L"places1", …); });
 //   const double time = changes.timeOf(place, size, "places1");
 #pragma once

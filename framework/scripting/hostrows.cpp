@@ -119,8 +119,8 @@ bool HostRows::sendNext(Cursor& cursor) {
   cursor.atOnce = cursor.takesMany && isCalm ? std::min(cursor.atOnce * 2, kRowsAtOnce) : 1;
   cursor.sent.clear();
   std::uint32_t deletions = 0;
-  const HRESULT known =
-      qiro::answer([&] { deletions = cursor.rows->deletionsHere(); });  // others may have deleted the table
+  // Others may have deleted the table.
+  const HRESULT known = qiro::answer([&] { deletions = cursor.rows->deletionsHere(); });
   if (FAILED(known)) return channel_.writeWord(statusOf(known));
   channel_.clear();
   for (std::uint32_t count = 0; count < cursor.atOnce && channel_.size() < kBytesAtOnce; ++count) {

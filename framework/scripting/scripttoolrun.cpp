@@ -20,8 +20,8 @@
 namespace qiro {
 namespace {
 
-constexpr DWORD kNotFound = 127,
-                kInterrupted = 130;  // by Ctrl+C, which scripts hear as soon as their callers do
+constexpr DWORD kNotFound = 127;
+constexpr DWORD kInterrupted = 130;  // by Ctrl+C, which scripts hear as soon as their callers do
 
 // "env" looks for the program, and gives the script variables that this process does not have.
 DWORD startPython(const String& pipe, const String& script, const String& function) {
@@ -132,7 +132,7 @@ HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& ru
     const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));
     if (code == 0) return run->layers.handOn(run->parameters.get()), S_OK;
     // What a script says of a step that was cancelled is no reason of its own.
-    if (code == kInterrupted || (code != 0 && isCancelled(run->cancel.get()))) return E_ABORT;
+    if (code == kInterrupted || isCancelled(run->cancel.get())) return E_ABORT;
     if (code == kNotFound) throw Failure{E_FAIL, L"The script needs python3, which is not installed here."};
     if (hasErrors(messages)) return E_FAIL;
     throw Failure{E_FAIL, String::formatted(L"The script '%s' ended with code %u.", script, code).str()};

@@ -44,12 +44,12 @@ String limitsOf(IGPRangeDomain* range) {
   return high.IsEmpty() ? low + L" or more" : low + L" to " + high;
 }
 
-}  // namespace
-
-static void append(IGPMessage* message, const String& words) {
+void append(IGPMessage* message, const String& words) {
   const String fault = told(message, &IGPMessage::get_Description);
   query<IGPMessageEdit>(message)->put_Description((fault + L" " + words).c_str());
 }
+
+}  // namespace
 
 void nameChoices(IGPMessage* message, IGPDomain* domain) {
   String words = codesOf(query<IGPCodedValueDomain>(domain).get());

@@ -105,9 +105,8 @@ struct Expression {
   std::vector<std::wstring> name;
   std::vector<Expression> parts;
   std::vector<Query> query;
-  bool isOfClient = false;  // an operation, call or text that the thread's client has written
-  std::uint32_t start = 0,
-                end = 0;  // where it stands in the text that was parsed; 0 and 0: it was made since
+  bool isOfClient = false;           // an operation, call or text that the thread's client has written
+  std::uint32_t start = 0, end = 0;  // in the text that was parsed; 0 and 0: it was made since
 
   bool isEmpty() const { return kind == Kind::none; }
   friend bool operator==(const Expression& a, const Expression& b);

@@ -14,13 +14,13 @@ namespace qiro {
 namespace {
 
 // Of a process by its number: "environ", "cmdline". Empty for one that has ended, and for those of other users.
-std::string told(const std::filesystem::path& process, const char* file) {
+std::string contentOf(const std::filesystem::path& process, const char* file) {
   std::ifstream text(process / file);
   return {std::istreambuf_iterator<char>(text), {}};
 }
 
 bool hasVariable(const std::filesystem::path& process, std::string_view variable) {
-  const std::string all = '\0' + told(process, "environ");
+  const std::string all = '\0' + contentOf(process, "environ");
   return all.find('\0' + std::string(variable) + '\0') != all.npos;
 }
 
@@ -55,8 +55,8 @@ void killAllWith(std::string_view variable,
     for (const auto& entry : std::filesystem::directory_iterator("/proc", ignored)) {
       const DWORD number = static_cast<DWORD>(std::atol(entry.path().filename().c_str()));
       if (number == 0 || !hasVariable(entry.path(), variable)) continue;
-      const OtherProcess process(number);
-      if (!hasVariable(entry.path(), variable) || !isMeant(told(entry.path(), "cmdline"))) continue;
+      const OtherProcess process(number);  // whose number may be another's by now: it is asked again
+      if (!hasVariable(entry.path(), variable) || !isMeant(contentOf(entry.path(), "cmdline"))) continue;
       process.kill();
       isOver = false;
     }

@@ -139,7 +139,6 @@ TEST_P(ScriptRows, NumbersThatAFieldRoundsAreTold) {
   EXPECT_EQ(names(inOrder(), L"NUM"), "4 0 7 3 1 ");
 }
 
-// Cursors end in any order; what one has written counts from then on, whoever else still writes.
 // Other programs make a table anew to change a column, and may put the others elsewhere.
 TEST_F(ScriptRowsOfAFile, GoIntoTheFieldsThatTheirCursorHasTold) {
   const struct {
@@ -175,6 +174,7 @@ TEST_F(ScriptRowsOfAFile, GoIntoTheFieldsThatTheirCursorHasTold) {
   }
 }
 
+// Cursors end in any order; what one has written counts from then on, whoever else still writes.
 TEST_P(ScriptRows, OfAClosedCursorAreKeptWhileAnotherIsOpen) {
   createPoints(L"others", 0);
   Script first = gp.call(L"InsertCursor", {path()});

@@ -60,7 +60,6 @@ Box boxOfSides(double xMin, double yMin, double xMax, double yMax) {
   return xMax >= xMin && yMax >= yMin ? Box{xMin, yMin, xMax, yMax} : Box();
 }
 
-// "Name" and "name" may be two fields: the exact one goes first.
 bool TableInfo::hasNumbersOf(const TableInfo& known) const {
   const auto isSame = [](const FieldInfo& a, const FieldInfo& b) {
     return a.type == b.type && a.column == b.column && equalNoCase(a.name, b.name);
@@ -70,6 +69,7 @@ bool TableInfo::hasNumbersOf(const TableInfo& known) const {
           std::ranges::equal(known.fields, std::span(fields).first(known.fields.size()), isSame));
 }
 
+// "Name" and "name" may be two fields: the exact one goes first.
 std::int32_t TableInfo::find(std::wstring_view field) const {
   std::int32_t found = -1;
   for (std::size_t i = 0; i < fields.size(); ++i) {

@@ -188,12 +188,13 @@ class Typing {
     const bool isCounted = value.kind == Kind::call && (value.text == kMoment || value.text == kDaysLater);
     if (isCounted) return knowsZone(value.parts[0]);
     const std::vector<Expression*> choices = choicesOf(value);
-    const bool isConstant = value.kind == Kind::date || value.kind == Kind::text || value.kind == Kind::null;
-    return isConstant || (!choices.empty() &&
-                          std::ranges::all_of(choices, [&](Expression* each) { return knowsZone(*each); }));
+    const bool isWritten = value.kind == Kind::date || value.kind == Kind::text || value.kind == Kind::null;
+    return isWritten || (!choices.empty() &&
+                         std::ranges::all_of(choices, [&](Expression* each) { return knowsZone(*each); }));
   }
 
-  // A range or a list whose dates differ in their zones, and one of fields that may: 5 IN (POP, ZONE).
+  // Whether each value of a range or a list meets the first one by itself: dates may differ in their zones, and fields
+  // in their kinds, as in 5 IN (POP, NAME).
   bool comparesApart(std::vector<Expression>& parts) {
     if (parts[0].valueType != Type::date)
       return isConstant(parts[0]) && !std::ranges::all_of(parts, isConstant);
