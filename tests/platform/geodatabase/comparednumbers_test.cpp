@@ -3,17 +3,12 @@
 
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/joinedtable.h"
-#include "tests/support/geodatabase.h"
+#include "tests/platform/geodatabase/sameinstores.h"
 
 namespace qiro::test {
 namespace {
 
-struct Case {
-  const wchar_t* condition;
-  const char* found;  // the values of "num", or "! " and what the refusal says
-};
-
-class NumbersOnServer : public GeodatabaseOnServer {
+class NumbersOnServer : public SameInStores {
  protected:
   void SetUp() override {
     GeodatabaseOnServer::SetUp();
@@ -49,44 +44,6 @@ class NumbersOnServer : public GeodatabaseOnServer {
     ComPtr<ITable> both;
     ASSERT_OK(joinTables(inFile.get(), same.get(), qiroLeftOuterJoin, both.out()));
     stores_.push_back({"in a join", both});
-  }
-  ComPtr<ITable> add(const char* name, IFeatureWorkspace& place, const wchar_t* table) {
-    EXPECT_OK(place.OpenTable(table, stores_.emplace_back(name).table.out()));
-    return stores_.back().table;
-  }
-
-  void expect(std::initializer_list<Case> cases) {
-    for (const Case& each : cases)
-      for (const Store& store : stores_) {
-        const std::string found = numbersIn(*store.table, each.condition);
-        const bool isRight =
-            *each.found == '!' ? found.find(each.found + 2) != found.npos : found == each.found;
-        EXPECT_TRUE(isRight) << narrow(each.condition) << " " << store.name << "\n  finds " << found
-                             << "\n  not   " << each.found;
-      }
-  }
-
-  struct Store {
-    const char* name;
-    ComPtr<ITable> table;
-  };
-  std::vector<Store> stores_;
-
- private:
-  static std::string numbersIn(ITable& table, const wchar_t* condition) {
-    ComPtr<ICursor> rows;
-    ComPtr<IRow> row;
-    std::string found;
-    std::int32_t field = -1;
-    if (FAILED(table.FindField(L"num", &field)) || field < 0) table.FindField(L"towns.num", &field);
-    if (FAILED(table.Search(where(condition).get(), VARIANT_TRUE, rows.out()))) return pendingError();
-    HRESULT more = S_OK;
-    while ((more = rows->NextRow(row.out())) == S_OK) {
-      Variant number;
-      EXPECT_OK(row->get_Value(field, number.out()));
-      found += (found.empty() ? "" : " ") + narrow(number.text().view());
-    }
-    return more == S_FALSE ? found : pendingError();
   }
 };
 

@@ -2,18 +2,13 @@
 #include <ctime>
 
 #include "platform/geodatabase/datasetcopy.h"
-#include "tests/support/geodatabase.h"
+#include "tests/platform/geodatabase/sameinstores.h"
 
 namespace qiro::test {
 namespace {
 
-struct Case {
-  const wchar_t* condition;
-  const char* found;  // the rows, or "! " and what the refusal says
-};
-
 // One table: on the server, copied into a geodatabase and into memory, and written by another program.
-class TypedConditionsOnServer : public GeodatabaseOnServer {
+class TypedConditionsOnServer : public SameInStores {
  protected:
   // The user's clock shows another day than that of UTC.
   TypedConditionsOnServer() {
@@ -50,7 +45,7 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
             "UPDATE events SET tz = ts AT TIME ZONE 'UTC', g_text = g::text"),
         "");
     openWorkspace();
-    add("on the server", *features);
+    add("on the server", *features, L"events");
     const auto& source = *stores_.front().table;
 
     ComPtr<IWorkspace> file, memory, foreign;
@@ -60,8 +55,8 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
     ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
                   ->CreateNewScratchWorkspace(memory.out()));
     for (const auto& target : {file, memory}) copyTable(const_cast<ITable&>(source), L"events", *target);
-    add("in a geodatabase", *query<IFeatureWorkspace>(file));
-    add("in memory", *query<IFeatureWorkspace>(memory));
+    add("in a geodatabase", *query<IFeatureWorkspace>(file), L"events");
+    add("in memory", *query<IFeatureWorkspace>(memory), L"events");
 
     const std::string other = (folder.path() / "other.gpkg").string();
     const std::string command =
@@ -69,7 +64,7 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
     ASSERT_EQ(std::system(command.c_str()), 0) << command;
     ASSERT_OK(create<IWorkspaceFactory>(CLSID_SqliteWorkspaceFactory)
                   ->OpenFromFile(folder.file(L"other.gpkg").c_str(), 0, foreign.out()));
-    add("written by another program", *query<IFeatureWorkspace>(foreign));
+    add("written by another program", *query<IFeatureWorkspace>(foreign), L"events");
   }
 
   // By the user's clock.
@@ -79,42 +74,6 @@ class TypedConditionsOnServer : public GeodatabaseOnServer {
     std::strftime(text, sizeof text, "%Y-%m-%d", std::localtime(&now));
     return text;
   }
-
-  void expect(std::initializer_list<Case> cases) {
-    for (const Case& each : cases)
-      for (const Store& store : stores_) {
-        const std::string found = rowsIn(*store.table, each.condition);
-        const bool isRight =
-            *each.found == '!' ? found.find(each.found + 2) != found.npos : found == each.found;
-        EXPECT_TRUE(isRight) << narrow(each.condition) << " " << store.name << "\n  finds " << found
-                             << "\n  not   " << each.found;
-      }
-  }
-
-  struct Store {
-    const char* name;
-    ComPtr<ITable> table;
-  };
-  std::vector<Store> stores_;
-
-  void add(const char* name, IFeatureWorkspace& place) {
-    Store& store = stores_.emplace_back(name);
-    ASSERT_OK(place.OpenTable(L"events", store.table.out()));
-  }
-
- private:
-  static std::string rowsIn(ITable& table, const wchar_t* condition) {
-    ComPtr<ICursor> rows;
-    ComPtr<IRow> row;
-    std::string found;
-    if (FAILED(table.Search(where(condition).get(), VARIANT_TRUE, rows.out()))) return pendingError();
-    HRESULT more = S_OK;
-    for (std::int32_t id = 0; (more = rows->NextRow(row.out())) == S_OK;) {
-      EXPECT_OK(row->get_OID(&id));
-      found += (found.empty() ? "" : " ") + std::to_string(id);
-    }
-    return more == S_FALSE ? found : pendingError();
-  }
 };
 
 // As psql shows and takes them.
@@ -122,8 +81,7 @@ TEST_F(TypedConditionsOnServer, KnowMomentsWithTheirZoneWhereverTheServerIs) {
   stores_.clear(), closeWorkspace();
   ask("DO $$ BEGIN EXECUTE format('ALTER DATABASE %I SET timezone = ''Asia/Tokyo''', current_database()); END $$");
   openWorkspace();
-  stores_ = {{"in Tokyo", nullptr}};
-  ASSERT_OK(features->OpenTable(L"events", stores_.front().table.out()));
+  add("in Tokyo", *features, L"events");
   expect({
       {L"tz = '2024-07-05T12:00:00+00:00'", "3"},
       {L"tz = timestamp '2024-07-05 21:00:00+09'", "3"},
@@ -250,9 +208,9 @@ TEST_F(TypedConditionsOnServer, KnowMomentsInCopies) {
   const auto files = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
   ASSERT_OK(files->Create(folder.path().wstring().c_str(), L"moments", nullptr, 0, nullptr));
   ASSERT_OK(files->OpenFromFile(folder.file(L"moments.gdb").c_str(), 0, file.out()));
-  add("in Tokyo", *features);
+  add("in Tokyo", *features, L"events");
   copyTable(*stores_.front().table, L"events", *file);
-  add("its copy", *query<IFeatureWorkspace>(file));
+  add("its copy", *query<IFeatureWorkspace>(file), L"events");
   expect({
       {L"tz = '2024-07-05 21:00:00'", "3"},
       {L"tz = '2024-07-05 12:00:00+00'", "3"},
