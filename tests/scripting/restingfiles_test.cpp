@@ -32,6 +32,9 @@ struct Case {
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
+constexpr const char* kLogGoes =
+    "$ for i in $(seq 600); do test -e $FILE-wal || break; sleep 0.1; done; ! test -e $FILE-wal";
+
 // 400 cities lie in city.gdb when a story begins. Numbers say how many there are, or how many are added.
 const Case kCases[] = {
     {"ABackupIsCopiedOverWhatAnIdleProgramHasOpen",
@@ -109,16 +112,16 @@ const Case kCases[] = {
     {"AProgramShowsALayerWhileOthersWrite",
      Drive::local,
      {"ann writes 5",
-      "$ mkfifo quit && (sqlite3 $FILE 'SELECT count(*) FROM cities' '.shell touch shown' '.read quit' > /dev/null &)",
+      "$ mkfifo quit && ((sqlite3 $FILE 'SELECT count(*) FROM cities' '.shell touch shown' '.read quit'; rm quit) > "
+      "/dev/null &)",
       "$ until test -e shown; do sleep 0.1; done", "ann leaves", "bob adds 2", "ann copies", "bob appends",
       "$ cp $FILE copy.gpkg && test $(sqlite3 copy.gpkg 'SELECT count(*) FROM cities') = 807",
-      "$ echo > quit; sleep 1", "ann adds 1", "rests 808"}},
+      "$ echo > quit; while test -e quit; do sleep 0.1; done", "ann adds 1", "rests 808"}},
     // A loop keeps its log from step to step, and a notebook that stops in one does not.
     {"AScriptHasWrittenAndStandsAtARow",
      Drive::local,
-     {"$ cp $FILE backup", "ann stands", "ann adds 3", "ann adds 2", "$ sleep 2", "$ ! test -e $FILE-wal",
-      "bob counts 405", "$ cp backup $FILE", "bob counts 400", "ann adds 1", "$ sleep 2",
-      "$ ! test -e $FILE-wal", "ann leaves", "rests 401"}},
+     {"$ cp $FILE backup", "ann stands", "ann adds 3", "ann adds 2", kLogGoes, "bob counts 405",
+      "$ cp backup $FILE", "bob counts 400", "ann adds 1", kLogGoes, "ann leaves", "rests 401"}},
     {"WhatAWriterWhereTheDiskIsHasLeftGoesOnANetwork",
      Drive::onNetwork,
      {"host stores 5", "host dies", "ann counts 405", "rests 405"}},

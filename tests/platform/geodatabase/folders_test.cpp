@@ -672,7 +672,7 @@ TEST_F(Folders, ATextTableHasTheRowsThatItsFileHasNow) {
   EXPECT_OK(selection->Search(nullptr, VARIANT_TRUE, cursor.out()));
 
   std::string more;  // than is read at once
-  for (int i = 0; i < 200'000; ++i) more += "Althausen,4\n";
+  for (int i = 0; i < 20'000; ++i) more += "Althausen,4\n";
   write(more, std::ios::app);
   ASSERT_OK(towns->Search(nullptr, VARIANT_TRUE, cursor.out()));
   ASSERT_OK(cursor->NextRow(row.out()));

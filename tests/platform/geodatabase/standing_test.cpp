@@ -1,7 +1,5 @@
 // Who stands at a row of a large table, as a notebook does for days, stops nobody: he lets go of the file when others want to
 // write there, and gets all his rows. Each case is a short story of programs, in a folder and on a drive of other machines.
-#include <sys/stat.h>
-
 #include <chrono>
 #include <map>
 #include <sstream>
@@ -54,8 +52,8 @@ class Program {
     if (verb == "goes") self.goOnAlone();
     if (verb == "adds" || verb == "goes") add(number);
     if (verb == "helps") std::jthread([&] { add(number); }).join();
-    if (verb == "makes") make(L"other" + std::to_wstring(::getpid()), 2, 10);
-    if (verb == "fills") make(L"lots", number, 50'000);
+    if (verb == "makes") make(L"other" + std::to_wstring(::getpid()), 2);
+    if (verb == "begins") make(L"lots", 0);
     if (verb == "stands") stand(1);
     if (verb == "reads") stand(number);
     if (verb == "forks")
@@ -83,30 +81,22 @@ class Program {
     EXPECT_OK(place()->OpenTable(L"lots", table.out()));
     return table;
   }
-  void make(const std::wstring& name, int rows, int letters) const {
+  void make(const std::wstring& name, int rows) const {
     ComPtr<ITable> table;
     const auto fields =
         makeFields({makeField(L"NUM", qiroFieldTypeInteger), makeField(L"NAME", qiroFieldTypeString)});
     ASSERT_OK(place()->CreateTable(name.c_str(), fields.get(), nullptr, nullptr, L"", table.out()));
-    const std::wstring text(static_cast<std::size_t>(letters), L'x');
-    ComPtr<ICursor> inserts;
-    ComPtr<IRowBuffer> buffer;
-    ASSERT_OK(table->CreateRowBuffer(buffer.out()));
-    ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
-    for (int i = 0; i < rows; ++i) {
-      EXPECT_OK(setValue(buffer.get(), L"NAME", Variant(text.c_str())));
-      EXPECT_OK(inserts->InsertRow(buffer.get(), nullptr));
-    }
-    EXPECT_OK(inserts->Flush());
+    for (int i = 0; i < rows; ++i) add(*table);
   }
   // Each row by a cursor of its own, as scripts do.
   void add(int rows) const {
     const SlowCaller slow;
-    for (int i = 0; i < rows; ++i) {
-      ComPtr<IRow> row;
-      EXPECT_OK(lots()->CreateRow(row.out()));
-      EXPECT_OK(row->Store());
-    }
+    for (int i = 0; i < rows; ++i) add(*lots());
+  }
+  static void add(ITable& table) {
+    ComPtr<IRow> row;
+    EXPECT_OK(table.CreateRow(row.out()));
+    EXPECT_OK(row->Store());
   }
   bool next() {
     const SlowCaller slow;
@@ -148,8 +138,13 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
                   ->Create(folder_.path().wstring().c_str(), L"city", nullptr, 0, nullptr));
     if (std::get<1>(GetParam()) && !mounted_.emplace(folder_.path(), folder_.path() / "mounted").isMounted())
       GTEST_SKIP() << "passed over: no drive can be mounted here";
-    ASSERT_TRUE(tell("eve", "fills 900"));
+    ASSERT_TRUE(tell("eve", "begins"));
     actors_.clear();
+    // Quickly, also under sanitizers.
+    ASSERT_EQ(askSqlite(file(),
+                        "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 900) "
+                        "INSERT INTO lots (NAME) SELECT hex(zeroblob(25000)) FROM n"),
+              "");
   }
 
   bool tell(const std::string& name, const std::string& what) {
@@ -163,17 +158,14 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
     what.copy(order.text, sizeof order.text - 1);
     return actor->does(order);
   }
+  std::string file() const { return (folder_.path() / "city.gdb/geodatabase.gpkg").string(); }
   // Within a moment, whoever stands there: the file can be copied.
   void expectRest() const {
-    const std::string place = (folder_.path() / "city.gdb").string();
-    std::string names;
-    for (int i = 0; i < 40 && names != "geodatabase.gpkg\n"; ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(100));
-      names = answerOf("ls '" + place + "' | grep -v lock");
-    }
-    EXPECT_EQ(names, "geodatabase.gpkg\n");
-    EXPECT_EQ(askSqlite(place + "/geodatabase.gpkg", "PRAGMA journal_mode; PRAGMA integrity_check"),
-              "delete\nok");
+    const auto names = [&] {
+      return answerOf("ls '" + (folder_.path() / "city.gdb").string() + "' | grep -v lock");
+    };
+    EXPECT_TRUE(comesTrue([&] { return names() == "geodatabase.gpkg\n"; })) << names();
+    EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode; PRAGMA integrity_check"), "delete\nok");
   }
 
   // Another program, which begins to read and stays.
