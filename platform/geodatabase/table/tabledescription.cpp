@@ -5,7 +5,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/schema/indexobject.h"
-#include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -70,47 +69,27 @@ HRESULT answerClassId(const GUID& guid, IUID** classId) {
 
 }  // namespace
 
-// Who asks twice in a call may have made his plan by the first answer: both must hold.
-std::shared_ptr<const store::TableInfo> TableObject::tellNumbers() {
+std::shared_ptr<const store::TableInfo> TableObject::infoToTell() {
   auto now = info();
-  const unsigned call = store::OneCall::number();
-  const std::lock_guard lock(toldMutex_);
-  if (told_.call != call) told_ = {nullptr, call};
-  if (told_.table && !told_.isOwnChange && !now->hasNumbersOf(*told_.table)) told_.isContradicted = true;
-  told_.table = now;
+  numbers_.tell(now);
   return now;
-}
-void TableObject::forgetNumbers(bool stay) {
-  const std::lock_guard lock(toldMutex_);
-  const unsigned call = store::OneCall::number();
-  if (!stay || told_.call != call) told_ = {nullptr, call};
-  told_.isOwnChange = true;
 }
 std::shared_ptr<const store::TableInfo> TableObject::infoForRows() {
   auto now = info();
-  {
-    const std::lock_guard lock(toldMutex_);
-    if (!told_.table || told_.call != store::OneCall::number()) return now;
-    const auto told = std::exchange(told_.table, now);
-    const bool isMeant = !told_.isContradicted && now->hasNumbersOf(*told);
-    // Within a run somebody may pass over the refusal, as who counts rows for the progress. The copy must not go on.
-    told_.isContradicted = !isMeant && told_.call != 0;
-    if (isMeant) return now;
-  }
-  throw Failure{E_FAIL, L"Others have changed the fields of '" + now->name +
-                            L"' just now. Do again what was begun with it."};
+  numbers_.need(now);
+  return now;
 }
 
 HRESULT TableObject::FindField(const wchar_t* name, std::int32_t* index) {
   if (!index) return E_POINTER;
   *index = -1;
-  return answer([&] { *index = tellNumbers()->find(name ? name : L""); });
+  return answer([&] { *index = infoToTell()->find(name ? name : L""); });
 }
 HRESULT TableObject::get_Fields(IFields** fields) {
   if (!fields) return E_POINTER;
   *fields = nullptr;
   return answer([&] {
-    const auto table = tellNumbers();
+    const auto table = infoToTell();
     TablePart* const own = part();
     if (!own) return make<Fields>(table->fields).copyTo(fields);
     std::vector<store::FieldInfo> described = table->fields;
@@ -126,7 +105,7 @@ HRESULT TableObject::get_Indexes(IIndexes** indexes) {
 HRESULT TableObject::AddField(IField* field) {
   if (!field) return E_POINTER;
   return answer([&] {
-    forgetNumbers(true);
+    numbers_.forget(true);
     store_->addField(infoOf(field));
     noteChange(*this);
   });
@@ -134,7 +113,7 @@ HRESULT TableObject::AddField(IField* field) {
 HRESULT TableObject::DeleteField(IField* field) {
   if (!field) return E_POINTER;
   return answer([&] {
-    forgetNumbers();
+    numbers_.forget();
     store_->deleteField(nameOf(field));
     noteChange(*this);
   });
@@ -183,14 +162,14 @@ HRESULT TableObject::get_ExtensionProperties(IPropertySet** properties) {
 
 HRESULT TableObject::alter(const std::function<void(store::TableInfo&)>& edit) {
   return answer([&] {
-    if (changes_) {
-      edit(changes_->table);
-      changes_->any = true;
+    if (altered_) {
+      edit(altered_->table);
+      altered_->isOther = true;
       return;
     }
     store::TableInfo changed = *info();
     edit(changed);
-    forgetNumbers(), store_->alter(changed);
+    numbers_.forget(), store_->alter(changed);
   });
 }
 HRESULT TableObject::alterField(const wchar_t* name, const std::function<void(store::FieldInfo&)>& edit) {
@@ -216,13 +195,13 @@ HRESULT TableObject::AlterAliasName(const wchar_t* alias) {
 
 HRESULT TableObject::BeginChanges() {
   return answer([&] {
-    if (!changes_) changes_ = Changes{*info()};
+    if (!altered_) altered_ = Altered{*info()};
   });
 }
 HRESULT TableObject::EndChanges() {
   return answer([&] {
-    const auto changes = std::exchange(changes_, std::nullopt);
-    if (changes && changes->any) store_->alter(changes->table);
+    const auto altered = std::exchange(altered_, std::nullopt);
+    if (altered && altered->isOther) store_->alter(altered->table);
   });
 }
 

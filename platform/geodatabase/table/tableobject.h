@@ -8,6 +8,7 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/rowobject.h"
+#include "platform/geodatabase/table/toldnumbers.h"
 #include "platform/geodatabase/workspace/sharedobject.h"
 #include "platform/geodatabase/workspace/workspacepart.h"
 
@@ -30,8 +31,7 @@ class TableObject final
   store::TableStore& store() { return *store_; }
   std::shared_ptr<store::TableStore> sharedStore() { return store_; }
   std::shared_ptr<const store::TableInfo> info() { return store_->info(); }
-  // The same for rows that the caller means to ask for fields by their numbers. Refused when others have given these to other
-  // fields since he was told them.
+  // The same for rows that the caller means to ask for fields by their numbers (ToldNumbers).
   std::shared_ptr<const store::TableInfo> infoForRows();
   ComPtr<IObjectClass> objectClass() { return static_cast<IFeatureClass*>(this); }
   std::int64_t insert(store::RowWriter& writer, RowObject& row, bool keepGlobalId);
@@ -176,28 +176,19 @@ class TableObject final
   HRESULT alter(const std::function<void(store::TableInfo&)>& edit);
   HRESULT alterField(const wchar_t* name, const std::function<void(store::FieldInfo&)>& edit);
   ComPtr<RowObject> newRow();
-  std::shared_ptr<const store::TableInfo> tellNumbers();
-  // The caller changes the fields himself; those that he knows may stay.
-  void forgetNumbers(bool stay = false);
+  std::shared_ptr<const store::TableInfo> infoToTell();
 
   ComPtr<WorkspaceObject> workspace_;
   std::shared_ptr<store::TableStore> store_;
-  struct Changes {
+  struct Altered {
     store::TableInfo table;
-    bool any = false;
+    bool isOther = false;
   };
-  std::optional<Changes> changes_;  // between BeginChanges and EndChanges
+  std::optional<Altered> altered_;  // between BeginChanges and EndChanges
   bool loadOnly_ = false;
   bool keepObjectIds_ = false;
   bool keepGlobalIds_ = false;
-  struct Told {
-    std::shared_ptr<const store::TableInfo> table;
-    unsigned call = 0;            // in which (OneCall): who asks again later is told again
-    bool isContradicted = false;  // other numbers were told before, in the same call
-    bool isOwnChange = false;     // the caller has changed the fields, and may undo that
-  };
-  std::mutex toldMutex_;
-  Told told_;
+  ToldNumbers numbers_;
   std::recursive_mutex partMutex_;
   std::unique_ptr<TablePart> part_;
 };
