@@ -16,7 +16,7 @@ namespace {
 
 struct Case {
   const char* name;
-  std::vector<const char*> story;  // 900 rows of 45 MB lie there when it begins
+  std::vector<const char*> story;  // 900 rows lie there when it begins, more than a script takes along
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
@@ -131,29 +131,34 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
  protected:
   using Actor = OtherProgram<Order>;
 
+  // Made once, and quickly, also under sanitizers.
+  static void SetUpTestSuite() {
+    given_.emplace();
+    ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                  ->Create(given_->path().wstring().c_str(), L"city", nullptr, 0, nullptr));
+    ASSERT_TRUE(programIn(given_->path() / "city.gdb")->does({"begins"}));
+    ASSERT_EQ(askSqlite((given_->path() / "city.gdb/geodatabase.gpkg").string(),
+                        "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 900) "
+                        "INSERT INTO lots (NAME) SELECT hex(zeroblob(19500)) FROM n"),
+              "");
+  }
+  static void TearDownTestSuite() { given_.reset(); }
+
   void SetUp() override {
     if (std::get<1>(GetParam()) && std::string_view(std::get<0>(GetParam()).name) == "HeIsKilled")
       GTEST_SKIP() << "passed over: the drives here keep the locks of the dead";
-    ASSERT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
-                  ->Create(folder_.path().wstring().c_str(), L"city", nullptr, 0, nullptr));
+    std::filesystem::copy(given_->path(), folder_.path(), std::filesystem::copy_options::recursive);
     if (std::get<1>(GetParam()) && !mounted_.emplace(folder_.path(), folder_.path() / "mounted").isMounted())
       GTEST_SKIP() << "passed over: no drive can be mounted here";
-    ASSERT_TRUE(tell("eve", "begins"));
-    actors_.clear();
-    // Quickly, also under sanitizers.
-    ASSERT_EQ(askSqlite(file(),
-                        "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 900) "
-                        "INSERT INTO lots (NAME) SELECT hex(zeroblob(25000)) FROM n"),
-              "");
   }
 
+  static std::unique_ptr<Actor> programIn(const std::filesystem::path& geodatabase) {
+    return std::make_unique<Actor>([program = std::make_shared<Program>(geodatabase.wstring())](
+                                       const Order& order, Actor& self) { program->obey(order.text, self); });
+  }
   bool tell(const std::string& name, const std::string& what) {
     auto& actor = actors_[name];
-    const std::wstring path = (folder_.path() / (mounted_ ? "mounted/city.gdb" : "city.gdb")).wstring();
-    if (!actor)
-      actor =
-          std::make_unique<Actor>([program = std::make_shared<Program>(path)](
-                                      const Order& order, Actor& self) { program->obey(order.text, self); });
+    if (!actor) actor = programIn(folder_.path() / (mounted_ ? "mounted/city.gdb" : "city.gdb"));
     Order order{};
     what.copy(order.text, sizeof order.text - 1);
     return actor->does(order);
@@ -187,6 +192,7 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
 
  private:
   std::unique_ptr<std::FILE, int (*)(std::FILE*)> gis_{nullptr, ::pclose};
+  static inline std::optional<TemporaryFolder> given_;
   const TemporaryFolder folder_;
   std::optional<MountedFolder> mounted_;
 };
