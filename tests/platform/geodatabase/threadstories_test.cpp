@@ -42,7 +42,7 @@ const Case kCases[] = {
      {"ann opens", "bob borrows", "bob begins", "bob cannot add", "bob undoes", "bob adds 1",
       "ann counts 11"}},
     {"TwoWhoWaitForEachOtherAreTold",
-     {"ann begins", "bob begins elsewhere", "ann goes elsewhere", "ann rests 300", "bob cannot add",
+     {"ann begins", "bob begins elsewhere", "ann goes elsewhere", "ann rests 1000", "bob cannot add",
       "bob undoes", "ann waits", "ann commits"}},
     {"ANewThreadFindsNothingOfAnEndedOne",
      {"ann begins", "ann adds 5", "eve borrows", "ann ends", "bob counts 10", "ann counts 10", "eve undoes",
