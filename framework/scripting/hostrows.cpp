@@ -30,7 +30,10 @@ std::int32_t nextNumber() {
 HostRows::~HostRows() {
   for (const auto& [number, cursor] : cursors_)
     if (cursor.written == toolsBegun())
-      tell_(qiroGPMessageTypeError, L"The script has gone while it wrote rows: the last ones are not kept.");
+      tell_(qiroGPMessageTypeError,
+            cursor.rows->needsClosing()
+                ? L"The script has gone while it wrote rows: the last ones are not kept."
+                : L"The script has gone while it wrote rows: those that it has written stay.");
 }
 
 bool HostRows::answer(PipeOperation operation) {

@@ -281,15 +281,16 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
                 IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
-  const ChangedTables changed;
+  const ChangedTables changed;  // before `replaced`, which tells it of the outputs that it keeps
   ReplacedOutputs replaced(GPFunctionBase::GetOverwriteOutputs(environments) != VARIANT_FALSE);
-  const HelpedOutputs helped(parameters);
+  const HelpedOutputs helped(parameters);  // before anybody opens an output
   tellOfSelections(parameters, messages);
-  const ReportedProgress reported(cancel, environments);
-  SetErrorInfo(0, nullptr);  // what is pending now is not about this tool
-  const RunningTracker running(cancel);
+  const ReportedProgress reported(cancel, environments);  // before the tool, which is all that it reports
+  SetErrorInfo(0, nullptr);                               // what is pending now is not about this tool
+  const RunningTracker running(cancel);                   // before all that may wait for others
   HRESULT hr = answer([&] { holdForRequest(parameters, environments); });
   if (SUCCEEDED(hr)) hr = tool->Execute(parameters, cancel, environments, messages);
+  if (FAILED(hr)) RunningTracker::noteStop();  // what begins now tidies up
   if (SUCCEEDED(hr) && (running.hasStopped() || isCancelledInTime(tool, changed, cancel))) hr = E_ABORT;
   if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
     hr = E_FAIL;  // whoever reports an error has failed
@@ -319,11 +320,12 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
   const HRESULT ended = answer([&] {
     const String folder = folderOf(tool);
     const auto settings = settingsFor(folder, environments);
-    Surroundings surroundings(settings.get(), messages);
+    Surroundings surroundings(settings.get(), messages);  // behind the settings, which name its workspace
     takeTransformations(surroundings, settings.get());
-    Descriptions question;
-    RETURN_IF_FAILED(bind());
+    Descriptions question;     // before the values: who reads them describes data
+    RETURN_IF_FAILED(bind());  // in the surroundings: texts mean that workspace
     const WithinPackage package(folder);
+    // Each of these finds the values as the one before leaves them.
     const ValuesInWorkingPackage values(parameters.get(), WithinPackage::folder(), settings.get());
     const ModelVariables variables(parameters.get());
     ClientRun client(tool, parameters.get(), settings.get());

@@ -1,11 +1,12 @@
-// The tables that a run has changed, and that stay so whatever becomes of it: what is committed is final.
+// The tables and rasters that a run has changed, and that stay so whatever becomes of it: what is committed is final.
 //
 //   const ChangedTables changed;        // from here on: by this thread, and by all that work for it
 //   … run the tool …
 //   changed.names();                    // "trees"
 //
-// A change counts for a run when the transactions have been kept that it has begun around it. What the run has made itself
-// is none: that goes when it fails. What belongs to a run belongs to those around it, too.
+// A change counts for a run when the transactions have been kept that it has begun around it. Data that the run has made is
+// none, and what it puts in place of old data is one when that cannot come back any more. What belongs to a run belongs to
+// those around it, too.
 #pragma once
 
 #include <memory>

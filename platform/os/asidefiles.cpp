@@ -16,6 +16,7 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/filecopying.h"
@@ -261,7 +262,12 @@ void AsideFiles::drop() {
   fs::remove(hidden_.path() / kNames, error);
   if (error) refuseForRoom(hidden_.path(), error);
   if (!files.empty()) saveFolder(hidden_.path());
+  const LeftStates left(hidden_.path());
+  std::vector<std::string> ours = left.names();
+  std::erase_if(ours, [&](const std::string& name) { return !left.hold(folder_ / name); });
   clear();
+  // A run around this one may have made room there before: it has to know them, as they go when it fails.
+  for (const std::string& name : ours) noteNewAs(folder_ / name, folder_ / name);
 }
 
 void AsideFiles::decide(const std::vector<AsideFiles*>& together) {
@@ -433,6 +439,7 @@ void AsideFiles::waitForOthers(const fs::path& folder, const std::string& name) 
   constexpr auto kPatience = std::chrono::seconds(20);
   const auto end = std::chrono::steady_clock::now() + kPatience;
   while (isReplacedByOthers(folder, name)) {
+    if (RunningTracker::mustStop()) throw E_ABORT;
     if (std::chrono::steady_clock::now() > end)
       throw Failure{HRESULT_FROM_WIN32(33), L"'" + fromUtf8((folder / name).string()) +
                                                 L"' is just being replaced by another program."};

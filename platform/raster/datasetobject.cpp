@@ -6,6 +6,7 @@
 #include "platform/com/losses.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -14,6 +15,7 @@
 #include "platform/raster/rasterworkspace.h"
 #include "platform/raster/savedstatistics.h"
 #include "platform/raster/writtenname.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -108,6 +110,11 @@ void RasterDatasetObject::refuseTable() {
     throw Failure{E_NOTIMPL, L"'" + name_ + L"' lies on a server, where cells stay as they were saved."};
 }
 void RasterDatasetObject::fileChanged() { file_ = nullptr, names_.reset(); }
+void RasterDatasetObject::noteChange() {
+  const auto rows = query<IDataset>(catalog_);
+  auto* const own = dynamic_cast<WorkspaceObject*>(workspace_.get());
+  if (own) qiro::noteChange(*own, rows ? told(rows, &IDataset::get_Name).str() : name_);
+}
 const BandNames& RasterDatasetObject::names() {
   if (!names_) names_.emplace(file()->extras(), file()->outline().bands);
   return *names_;
@@ -122,7 +129,7 @@ HRESULT RasterDatasetObject::putNoData(const VARIANT& value) {
 }
 HRESULT RasterDatasetObject::putStatistics(
     const std::vector<std::optional<raster::BandStatistics>>& statistics) {
-  return change([&](const std::wstring& path) { raster::engine().putStatistics(path, statistics); });
+  return write([&](const std::wstring& path) { raster::engine().putStatistics(path, statistics); });
 }
 
 HRESULT RasterDatasetObject::get_Format(BSTR* format) {
@@ -218,6 +225,7 @@ HRESULT RasterDatasetObject::Delete() {
   return answer([&] {
     fileChanged();
     rastersOf(workspace_.get()).remove(name_);
+    noteChange();
     permanent_ = true;  // there is nothing left to remove
   });
 }
@@ -226,7 +234,9 @@ HRESULT RasterDatasetObject::Rename(const wchar_t* name) {
   if (catalog_) return reportError(E_ACCESSDENIED, L"A raster of a catalog is called as its row says.");
   return answer([&] {
     fileChanged();
-    name_ = rastersOf(workspace_.get()).rename(name_, name);
+    const std::wstring now = rastersOf(workspace_.get()).rename(name_, name);
+    noteChange();
+    name_ = now;
   });
 }
 
@@ -320,12 +330,12 @@ HRESULT RasterDatasetObject::putref_KeyProperties(IRasterKeyProperties* properti
 
 HRESULT RasterDatasetObject::ComputeStatistics(VARIANT_BOOL) { return Compute(1, 1, VARIANT(), nullptr); }
 HRESULT RasterDatasetObject::DeleteStatistics() {
-  return change([](const std::wstring& path) { raster::engine().putStatistics(path, {}); });
+  return write([](const std::wstring& path) { raster::engine().putStatistics(path, {}); });
 }
 HRESULT RasterDatasetObject::Compute(std::int32_t skipX, std::int32_t skipY, const VARIANT& ignored,
                                      ITrackCancel* cancel) {
   const raster::StatisticsRequest request{std::max(skipX, 1), std::max(skipY, 1), wholeNumbersIn(ignored)};
-  return change([&](const std::wstring& path) {
+  return write([&](const std::wstring& path) {
     if (isTable())  // the cells are elsewhere
       raster::engine().putStatistics(path, raster::statisticsOf(*file(), request, progressOf(cancel)));
     else

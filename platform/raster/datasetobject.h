@@ -94,16 +94,24 @@ class RasterDatasetObject final
   bool isTable();      // on a server
   void refuseTable();  // when the cells themselves are to mean something else
   // Works on the file by its path; whoever reads afterwards sees the new state.
-  template <class Change>
-  HRESULT change(Change change) {
+  template <class Write>
+  HRESULT write(Write write) {
     return answer([&] {
       if (isTable())
-        rastersOf(workspace_.get()).changeBeside(name_, change);
+        rastersOf(workspace_.get()).changeBeside(name_, write);
       else
-        change(pathToChange());
+        write(pathToChange());
       fileChanged();
     });
   }
+  // The same for more than statistics, which tools may add to what they only read.
+  template <class Change>
+  HRESULT change(Change change) {
+    const HRESULT written = write(change);
+    if (SUCCEEDED(written)) noteChange();
+    return written;
+  }
+  void noteChange();
 
   ComPtr<IWorkspace> workspace_;
   std::wstring name_;

@@ -1,15 +1,21 @@
 // What a run says of its end is what has happened: whoever cancels a tool, or reads that it has failed, knows which of its
 // changes are there.
+#include <chrono>
+#include <filesystem>
 #include <functional>
 
 #include "platform/com/errorinfo.h"
 #include "platform/com/variantarray.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/gp/geoprocessor.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/toolbase/newoutput.h"
 #include "qiro/toolbase/tooltable.h"
 #include "tests/support/askedtracker.h"
+#include "tests/support/busyclient.h"
+#include "tests/support/fulldisk.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
@@ -31,7 +37,8 @@ class Own final : public Object<GPFunctionBase> {
   HRESULT get_ParameterInfo(IArray** out) override { return create<IArray>(CLSID_Array).copyTo(out); }
   HRESULT Execute(IArray*, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
-    return own({cancel, environments, messages});
+    const auto work = own;  // which may run another one
+    return work({cancel, environments, messages});
   }
 };
 
@@ -67,6 +74,20 @@ class EndingsInAFile : public Geodatabase {
   // A table "trees" of five rows.
   void plant(const std::wstring& place) {
     ASSERT_OK(run(L"CopyFeatures_sample", {path(L"five"), place})) << told;
+  }
+  // As tools of makers do.
+  HRESULT copyMore(const Work& work, IGPValue* output, ITrackCancel* cancel) {
+    return GPCopyDeleteFeatures(create<IGPUtilities>(CLSID_GPUtilities).get(),
+                                valueOf(L"DEFeatureClass", path(L"more").c_str()).get(), output, false, false,
+                                qiroCopyToFeatureClass, L"", -1, -1, -1, work.messages, work.environments,
+                                cancel);
+  }
+  HRESULT makeOutput(const Work& work, ITrackCancel* cancel, const std::wstring& place) {
+    NewOutput made(valueOf(L"DEFeatureClass", place.c_str()).get(), DataKind::features, work.environments,
+                   work.messages);
+    RETURN_IF_FAILED(made.begin());
+    RETURN_IF_FAILED(copyMore(work, made.draft(), cancel));
+    return made.keep();
   }
   static std::int32_t rowsIn(const std::wstring& place) {
     ComPtr<IUnknown> table;
@@ -119,21 +140,8 @@ TEST_P(Endings, ACancelledToolHasChangedNothing) {
 TEST_P(Endings, WhatStaysIsTold) {
   const std::wstring trees = path(L"trees");
   const auto stop = make<AskedTracker>([](int) { return false; });
-  const auto copy = [&](const Work& work, IGPValue* output, ITrackCancel* cancel) {
-    return GPCopyDeleteFeatures(create<IGPUtilities>(CLSID_GPUtilities).get(),
-                                valueOf(L"DEFeatureClass", path(L"more").c_str()).get(), output, false, false,
-                                qiroCopyToFeatureClass, L"", -1, -1, -1, work.messages, work.environments,
-                                cancel);
-  };
   const auto append = [&](const Work& work, ITrackCancel* cancel = nullptr) {
-    return copy(work, valueOf(L"DEFeatureClass", trees.c_str()).get(), cancel);
-  };
-  const auto makeOutput = [&](const Work& work, ITrackCancel* cancel, const std::wstring& place = {}) {
-    NewOutput made(valueOf(L"DEFeatureClass", (place.empty() ? path(L"made") : place).c_str()).get(),
-                   DataKind::features, work.environments, work.messages);
-    RETURN_IF_FAILED(made.begin());
-    RETURN_IF_FAILED(copy(work, made.draft(), cancel));
-    return made.keep();
+    return copyMore(work, valueOf(L"DEFeatureClass", trees.c_str()).get(), cancel);
   };
   const auto insert = [&](bool isUndone) {
     ComPtr<IFeatureClass> table;
@@ -182,14 +190,18 @@ TEST_P(Endings, WhatStaysIsTold) {
       {"deletes the table when it is cancelled",
        [&](const Work& work) { return remove(), work.cancel->Cancel(); }, S_OK, -1, false},
       {"appends, and is cancelled when it makes an output",
-       [&](const Work& work) { return append(work), makeOutput(work, stop.get()); }, E_ABORT, 35, true},
+       [&](const Work& work) { return append(work), makeOutput(work, stop.get(), path(L"made")); }, E_ABORT,
+       35, true},
       {"makes an output, and is cancelled at its end",
-       [&](const Work& work) { return makeOutput(work, nullptr), work.cancel->Cancel(); }, E_ABORT, 5, false},
+       [&](const Work& work) { return makeOutput(work, nullptr, path(L"made")), work.cancel->Cancel(); },
+       E_ABORT, 5, false},
       {"makes an output in a folder, and fails",
        [&](const Work& work) { return makeOutput(work, nullptr, folder.file(L"made")), E_FAIL; }, E_FAIL, 5,
        false},
       {"makes an output, appends, and is cancelled at its end",
-       [&](const Work& work) { return makeOutput(work, nullptr), append(work), work.cancel->Cancel(); },
+       [&](const Work& work) {
+         return makeOutput(work, nullptr, path(L"made")), append(work), work.cancel->Cancel();
+       },
        E_ABORT, 5, false},
   };
   for (const auto& each : cases) {
@@ -200,6 +212,148 @@ TEST_P(Endings, WhatStaysIsTold) {
     EXPECT_EQ(rowsIn(trees), each.rows) << each.name;
     EXPECT_EQ(told.find("stays") != std::string::npos, each.isTold) << each.name << "\n" << told;
   }
+}
+
+// What the tools that it runs have left, and what it has made itself, in any order.
+TEST_P(Endings, WhatInnerToolsLeaveIsTold) {
+  const std::wstring made = path(L"made");
+  std::vector<std::wstring> places = {path(L"trees")};
+  if (kind() == Kind::file) places.insert(places.end(), {L"in_memory/trees", folder.file(L"trees.shp")});
+  for (const std::wstring& trees : places) {
+    const auto append = [&](const std::wstring& to) { run(L"Append_sample", {path(L"more"), to}); };
+    const auto copy = [&](const std::wstring& to) { run(L"CopyFeatures_sample", {path(L"more"), to}); };
+    const auto remove = [&](const std::wstring& place) {
+      ComPtr<IUnknown> table;
+      const KeptError quiet;
+      create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(place.c_str(), table.out());
+      if (!table) return;
+      EXPECT_OK(query<IDataset>(table)->Delete());
+    };
+    const auto runInner = [&](HRESULT result, const std::function<void(const Work&)>& steps) {
+      const auto outer = std::exchange(own, [&](const Work& work) { return steps(work), result; });
+      EXPECT_EQ(run(L"Own_endings", {}), result) << told;
+      own = outer;
+    };
+    const auto makeRoom = [&](const Work& work) {
+      EXPECT_OK(GPFunctionBase::DeleteOutput(
+          query<IDataElement>(valueOf(L"DEFeatureClass", trees.c_str())).get(), VARIANT_TRUE,
+          create<IGPUtilities>(CLSID_GPUtilities).get(), work.messages));
+    };
+    const struct {
+      const char* name;
+      std::function<void(const Work&)> steps;
+      std::int32_t rows;
+      bool isTold;
+    } cases[] = {
+        {"appends", [&](const Work&) { append(trees); }, 35, true},
+        {"replaces", [&](const Work&) { copy(trees); }, 30, true},
+        {"appends and replaces", [&](const Work&) { append(trees), copy(trees); }, 30, true},
+        {"replaces and appends", [&](const Work&) { copy(trees), append(trees); }, 60, true},
+        {"deletes, and makes it anew", [&](const Work&) { remove(trees), copy(trees); }, 30, true},
+        {"makes a new one, appends to that and replaces it",
+         [&](const Work&) { copy(made), append(made), copy(made); }, 5, false},
+        {"makes a new one, and appends", [&](const Work&) { copy(made), append(trees); }, 35, true},
+        {"two tools further in",
+         [&](const Work&) {
+           runInner(S_OK, [&](const Work&) { runInner(S_OK, [&](const Work&) { copy(trees); }); });
+         },
+         30, true},
+        {"by a tool that fails", [&](const Work&) { runInner(E_FAIL, [&](const Work&) { copy(trees); }); },
+         30, true},
+        {"a tool fails whose output it would be",
+         [&](const Work&) { runInner(E_FAIL, [&](const Work& work) { makeOutput(work, nullptr, trees); }); },
+         5, false},
+        {"appends, and a tool fails whose output it would be",
+         [&](const Work&) {
+           append(trees), runInner(E_FAIL, [&](const Work& work) { makeOutput(work, nullptr, trees); });
+         },
+         35, true},
+        {"is to replace it, and makes no more than room", makeRoom, 5, false},
+        {"is to replace it, and appends to the new one",
+         [&](const Work& work) { makeRoom(work), copy(trees), append(trees); }, 5, false},
+        {"appends, and is to replace it then",
+         [&](const Work& work) { append(trees), makeRoom(work), copy(trees); }, 35, true},
+    };
+    for (const auto& each : cases) {
+      remove(made);
+      plant(trees);
+      own = [&](const Work& work) { return each.steps(work), E_FAIL; };
+      EXPECT_EQ(run(L"Own_endings", {}), E_FAIL) << each.name << "\n" << told;
+      EXPECT_EQ(rowsIn(trees), each.rows) << each.name << " " << narrow(trees);
+      EXPECT_EQ(told.find("stays") != std::string::npos, each.isTold)
+          << each.name << " " << narrow(trees) << "\n"
+          << told;
+    }
+  }
+}
+
+// Beside rows: what the database changes by itself, and rasters.
+TEST_F(EndingsInAFile, ChangesOfEveryKindAreTold) {
+  ComPtr<IRasterDataset> heights;
+  ASSERT_OK(
+      query<IRasterSaveAs>(relief())->SaveAs(L"heights", workspace.get(), L"FGDBR", nullptr, heights.out()));
+  const struct {
+    const char* name;
+    std::function<HRESULT()> change;
+    const char* told;  // empty for nothing
+  } cases[] = {
+      {"SQL that changes rows", [&] { return workspace->ExecuteSQL(L" update five SET NUM = 7"); },
+       "What has been changed in 'city.gdb' stays."},
+      {"SQL that sets something", [&] { return workspace->ExecuteSQL(L"PRAGMA cache_size = 1000"); }, ""},
+      {"the system of a raster",
+       [&] {
+         return query<IDatasetSchemaEdit>(heights)->AlterSpatialReference(spatialReferenceOf(25833).get());
+       },
+       "What has been changed in 'heights' stays."},
+      {"what follows from its cells",
+       [&] { return query<IRasterStatisticsCompute>(heights)->Compute(1, 1, Variant(), nullptr); }, ""},
+      {"a raster that goes", [&] { return query<IDataset>(heights)->Delete(); },
+       "What has been changed in 'heights' stays."},
+  };
+  for (const auto& each : cases) {
+    own = [&](const Work&) {
+      EXPECT_OK(each.change()) << each.name;
+      return E_FAIL;
+    };
+    EXPECT_EQ(run(L"Own_endings", {}), E_FAIL);
+    EXPECT_EQ(told.find("stays") != std::string::npos, *each.told != 0) << each.name << "\n" << told;
+    EXPECT_NE(told.find(each.told), std::string::npos) << each.name << "\n" << told;
+  }
+}
+
+// Files know no transactions, and nobody could tell which rows are gone.
+TEST_F(EndingsInAFile, ADeletionThatTheDiskRefusesLosesNoRow) {
+  constexpr std::int32_t kRows = 500;
+  const std::wstring trees = folder.file(L"trees.shp");
+  createPoints(L"many", kRows);
+  ASSERT_OK(run(L"CopyFeatures_sample", {path(L"many"), trees})) << told;
+  const auto rows = std::filesystem::file_size(folder.path() / "trees.dbf");
+  for (const wchar_t* which : {L"", L"NUM > 100"}) {
+    {
+      const FullDisk full(rows / 2);
+      EXPECT_LT(run(L"DeleteFeatures_sample", {trees, which}), 0) << told;
+    }
+    EXPECT_EQ(told.find("stays"), std::string::npos) << told;
+    EXPECT_EQ(rowsIn(trees), kRows) << told;
+  }
+}
+
+// Others may work for hours on what is to be replaced.
+class EndingsOnServer : public EndingsInAFile {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+TEST_F(EndingsOnServer, WhoWaitsForOthersCanBeCancelled) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::seconds kPatience(1), kMost(15);
+  plant(path(L"trees"));
+  BusyClient other(*onServer, "BEGIN; DELETE FROM trees WHERE false");
+  const auto begin = Clock::now();
+  const auto cancel = make<AskedTracker>([&](int) { return Clock::now() < begin + kPatience; });
+  EXPECT_EQ(run(L"CopyFeatures_sample", {path(L"more"), path(L"trees")}, cancel.get()), E_ABORT) << told;
+  EXPECT_LT(Clock::now() - begin, kMost) << told;
+  other.end();
+  EXPECT_EQ(rowsIn(path(L"trees")), 5);
 }
 
 }  // namespace

@@ -111,6 +111,8 @@ class OpenedRows final : public ScriptRows {
   HRESULT update(const RowValues& changes) override;
   HRESULT remove() override;
   HRESULT close() override;
+  // Whether what was written is undone without it.
+  bool needsClosing() const { return source_.transactions != nullptr; }
 
   // For hosts, which read ahead for their scripts: the row that came last, and those that are to come once more, as
   // they are by then. One that others have deleted comes as it was. E_FAIL where rows have no ids.

@@ -419,6 +419,7 @@ void DbfFile::replace(std::uint32_t row, std::span<const std::size_t> fields, st
 }
 
 void DbfFile::markDeleted(std::uint32_t row) { file_.write(offsetOf(row), "*"); }
+void DbfFile::bringBack(std::uint32_t row) { file_.write(offsetOf(row), " "); }
 
 void DbfFile::flush() {
   if (changed_) writeCount();

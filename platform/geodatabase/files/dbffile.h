@@ -43,6 +43,7 @@ class DbfFile final : public RecordFile {
   // All of the fields, or none when one of them cannot take its value.
   void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
   void markDeleted(std::uint32_t row);
+  void bringBack(std::uint32_t row);  // a deleted one
   void flush();
   void refresh();                     // sees the rows that other programs have added; throws for other fields
   void cutBack(std::uint32_t count);  // the rows behind go, and their places

@@ -405,7 +405,7 @@ class ShapefileFolder final : public FolderStore {
     ~Alone() {
       try {
         if (table_) table_->share();
-      } catch (const Failure&) {  // somebody has deleted the files: nobody else can open them either
+      } catch (...) {  // somebody has deleted the files: nobody else can open them either
       }
     }
     Alone(const Alone&) = delete;

@@ -509,16 +509,27 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   extentIsOld_ = shapesChanged_ = true;
 }
 
+// All of them or none: callers tell what is gone by whether this has failed.
 void ShapefileTable::remove(std::span<const std::int64_t> ids) {
   const Changing change(*this);
+  std::vector<std::uint32_t> there;
+  DbfRows attributes(*parts_.attributes);
+  for (const std::int64_t id : ids) {
+    const auto row = static_cast<std::uint32_t>(id);
+    if (id >= 0 && id < rows() && attributes.go(row)) there.push_back(row);
+  }
+  if (there.empty()) return;
   attributesChange();
   shapesChange();
-  for (const std::int64_t id : ids) {
-    if (id < 0 || id >= rows()) continue;
-    parts_.attributes->markDeleted(static_cast<std::uint32_t>(id));
-    deleted_ = true;
-    extentIsOld_ = shapesChanged_ = parts_.shapes != nullptr;
+  auto next = there.begin();
+  try {
+    for (; next != there.end(); ++next) parts_.attributes->markDeleted(*next);
+  } catch (...) {
+    while (next != there.begin()) parts_.attributes->bringBack(*--next);
+    throw;
   }
+  deleted_ = true;
+  extentIsOld_ = shapesChanged_ = parts_.shapes != nullptr;
 }
 
 void ShapefileTable::flush() {

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/com/answer.h"
+#include "platform/com/runningtracker.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 #include "platform/os/lockholder.h"
@@ -69,6 +70,7 @@ void TableLock::release() {
 void TableLock::await(std::int64_t place, LockedFor whom, std::chrono::seconds patience) {
   const auto end = std::chrono::steady_clock::now() + patience;
   while (!mayPass(file_, place, whom)) {
+    if (RunningTracker::mustStop()) throw E_ABORT;
     if (std::chrono::steady_clock::now() > end) {
       const std::wstring other = lockHolder(path_, place);
       throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' is being changed by another program" +

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/com/losses.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 
 namespace qiro::store::postgres {
@@ -490,6 +491,7 @@ void lockInTries(Session& session, const TableName& table, const std::string& mo
     } catch (const Failure& failure) {
       if (failure.code != HRESULT_FROM_WIN32(33) || std::chrono::steady_clock::now() > end) throw;
     }
+    if (RunningTracker::mustStop()) throw E_ABORT;
     std::this_thread::sleep_for(rest);
   }
 }

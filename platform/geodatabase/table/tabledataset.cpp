@@ -157,7 +157,10 @@ HRESULT TableObject::get_Extent(IEnvelope** extent) {
 }
 
 HRESULT TableObject::AlterSpatialReference(ISpatialReference* reference) {
-  return answer([&] { store_->setReference(reference); });
+  return answer([&] {
+    store_->setReference(reference);
+    noteChange(*this);
+  });
 }
 
 HRESULT TableObject::get_Metadata(BSTR* xml) {

@@ -196,10 +196,14 @@ HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {
 HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) {
   const auto values = query<RowObject>(buffer);
   if (!values) return reportError(E_INVALIDARG, L"The buffer does not come from this table.");
+  const bool staysAtOnce = !workspace_->store().hasTransactions();  // also when another row is refused
   return answer([&] {
     workspace_->store().together([&] {
       std::shared_ptr<void> held;
-      for (const std::int64_t row : rowsHeld(*this, filter, held)) values->writeChangesTo(row);
+      for (const std::int64_t row : rowsHeld(*this, filter, held)) {
+        values->writeChangesTo(row);
+        if (staysAtOnce) noteChange(*this);
+      }
       store_->flush();
     });
     noteChange(*this);

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/workspace/changes.h"
 
+#include <algorithm>
 #include <mutex>
 #include <set>
 
@@ -11,8 +12,8 @@ namespace qiro {
 
 struct ChangedTables::Run {
   std::shared_ptr<Run> outer;
-  Changes::Tables changed;
-  std::set<String, LessNoCase> own;  // places
+  Changes::Tables known;
+  std::multiset<String, LessNoCase> own;  // places (OwnPlace)
 };
 
 namespace {
@@ -26,9 +27,13 @@ std::mutex& noting() {
 }
 
 // Who makes "roads" in a folder writes to "roads.shp".
-String placeOf(WorkspaceObject& workspace, const std::wstring& name) {
-  const bool isInFolder = !workspace.store().isDatabase();
-  return workspace.store().identity() + L'/' + (isInFolder ? name.substr(0, name.rfind(L'.')) : name);
+String placeOf(WorkspaceObject& workspace, std::wstring_view name) {
+  constexpr std::size_t kEnding = 4;
+  const std::wstring_view ending = name.substr(name.size() - std::min(name.size(), kEnding));
+  const bool isLeftOut =
+      !workspace.store().isDatabase() && (equalNoCase(ending, L".shp") || equalNoCase(ending, L".dbf"));
+  return workspace.store().identity() + L'/' +
+         std::wstring(name.substr(0, name.size() - (isLeftOut ? kEnding : 0)));
 }
 
 }  // namespace
@@ -39,8 +44,8 @@ ChangedTables::ChangedTables()
 std::vector<std::wstring> ChangedTables::names() const {
   const std::lock_guard lock(noting());
   std::vector<std::wstring> names;
-  for (const auto& [place, name] : run_->changed)
-    if (!run_->own.contains(place)) names.push_back(name);
+  for (const auto& [place, name] : run_->known)
+    if (!name.empty()) names.push_back(name);
   return names;
 }
 
@@ -52,21 +57,38 @@ void Changes::end(bool keep) {
   if (keep) note(run_, outer_, tables_);
 }
 
-// For a run around which a transaction was begun before it, nothing but the run's own matters.
+// It goes outwards, up to the run whose own matter it is, or which has begun a transaction around it: that hears of it when
+// the transaction is kept.
 void Changes::note(const std::shared_ptr<ChangedTables::Run>& run, std::shared_ptr<Changes> around,
                    const Tables& tables) {
   while (around && around->end_ == End::kept) around = around->outer_;
   if (around && around->end_ == End::undone) return;
-  for (auto each = run; each && !(around && each == around->run_); each = each->outer)
-    each->changed.insert(tables.begin(), tables.end());
-  if (around) around->tables_.insert(tables.begin(), tables.end());
+  for (const auto& [place, name] : tables) {
+    auto each = run;
+    const auto isOwn = [&] { return each && each->own.contains(place); };
+    for (; each && !isOwn() && !(around && each == around->run_); each = each->outer)
+      each->known.try_emplace(place, name);
+    if (around && !isOwn()) around->tables_.try_emplace(place, name);
+  }
 }
 
-void Changes::noteOwn(WorkspaceObject& workspace, const std::wstring& name) {
-  if (!runOfThread.get()) return;
-  const String place = placeOf(workspace, name);
+OwnPlace::OwnPlace(ComPtr<WorkspaceObject> workspace, std::wstring name)
+    : workspace_(std::move(workspace)), name_(std::move(name)), run_(runOfThread.shared()) {
   const std::lock_guard lock(noting());
-  for (auto run = runOfThread.shared(); run; run = run->outer) run->own.insert(place);
+  if (run_) run_->own.insert(placeOf(*workspace_, name_));
+}
+
+OwnPlace::~OwnPlace() { end(); }
+
+void OwnPlace::keepNew() {
+  end();
+  noteChange(*workspace_, name_);
+}
+
+void OwnPlace::end() {
+  const std::lock_guard lock(noting());
+  if (const auto run = std::exchange(run_, nullptr))
+    run->own.erase(run->own.find(placeOf(*workspace_, name_)));
 }
 
 void OpenChanges::begin(Thread thread, int depth) {
@@ -110,6 +132,13 @@ void noteChange(WorkspaceObject& workspace, const std::wstring& name) {
   UnkeptRows change;
   change.add(workspace);
   change.kept(workspace, name);
+}
+void noteNewTable(WorkspaceObject& workspace, const std::wstring& name) {
+  const auto run = runOfThread.shared();
+  if (!run) return;
+  const auto transaction = workspace.openChanges();
+  const std::lock_guard lock(noting());
+  Changes::note(run, transaction, {{placeOf(workspace, name), L""}});
 }
 void noteChange(TableObject& table) { noteChange(table.workspace(), table.info()->name); }
 

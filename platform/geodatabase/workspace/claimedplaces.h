@@ -8,6 +8,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/string.h"
@@ -30,6 +31,7 @@ class ClaimedPlaces {
     constexpr auto kPatience = std::chrono::seconds(20);
     const auto end = std::chrono::steady_clock::now() + kPatience;
     while (!isTaken()) {
+      if (RunningTracker::mustStop()) throw E_ABORT;
       if (std::chrono::steady_clock::now() > end) refuse(name);
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }

@@ -3,10 +3,13 @@
 // server (serverdraft.cpp). What dead runs have left is ended in deadruns.cpp.
 #pragma once
 
+#include <optional>
+
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspace/asiderows.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/claimedplaces.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -27,6 +30,15 @@ class Replacement::Old {
   virtual void bringBack() = 0;
   virtual void giveUp() { bringBack(); }
   virtual bool isNewAt(const Place&) const { return false; }
+
+  // Behind the decision. False when the old data could not go yet.
+  bool end() {
+    if (own_) own_->keepNew();
+    return clear();
+  }
+
+ protected:
+  std::optional<OwnPlace> own_;  // of old data that no transaction keeps
 };
 
 // Who works on a place keeps it by a lock, which may be lost with a connection. The record tells for sure.

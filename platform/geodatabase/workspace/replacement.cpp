@@ -36,7 +36,7 @@ Replacement::~Replacement() = default;
 HRESULT Replacement::keepNew() {
   if (!old_) return S_OK;
   RETURN_IF_FAILED(answer([&] { decide({old_.get()}); }));
-  std::exchange(old_, nullptr)->clear();
+  std::exchange(old_, nullptr)->end();
   return S_OK;
 }
 
@@ -75,7 +75,7 @@ HRESULT Replacement::keepAll(std::vector<Replacement>& all, const std::function<
     }
   });
   for (Replacement& one : decided)
-    if (!std::exchange(one.old_, nullptr)->clear()) stays(one.name_);
+    if (!std::exchange(one.old_, nullptr)->end()) stays(one.name_);
   return kept;
 }
 

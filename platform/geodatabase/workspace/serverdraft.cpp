@@ -42,7 +42,10 @@ class Replacement::Draft final : public Old {
     try {
       endAbandonedAt(*workspace_, name);
       isNew_ = !isTaken();
-      if (!isNew_) dynamic_cast<store::SharedTables&>(store).testReplacing(name, row_.hidden);
+      if (!isNew_) {
+        dynamic_cast<store::SharedTables&>(store).testReplacing(name, row_.hidden);
+        own_.emplace(workspace_, name);
+      }
       meant_ = standIn(*workspace_, row_.hidden, name);
       shown_.emplace(partsOf(store, row_.hidden).name, partsOf(store, name).name);
     } catch (...) {
@@ -157,7 +160,7 @@ void Replacement::tableMade(IWorkspace* workspace, std::wstring_view name) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace);
   if (!own) return;
   const std::wstring full = fullNameOf(own->store(), name);
-  Changes::noteOwn(*own, full);
+  noteNewTable(*own, full);
   if (!own->store().hasTransactions()) return;
   Draft::made(*own, full);
   const bool takesPlace = std::ranges::any_of(asideRows(own->store()), [&](const AsideRow& row) {

@@ -6,7 +6,6 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
-#include "platform/geodatabase/workspace/changes.h"
 #include "platform/text/told.h"
 
 namespace qiro {
@@ -24,10 +23,10 @@ class Replacement::InDatabase final : public Old {
     store::WorkspaceStore& store = workspace_->store();
     if (query<ITable>(&old) == nullptr) row_.type = qiroDTRasterDataset;
     ClaimedPlaces::all().take(store, name);
+    own_.emplace(workspace_, name);
     try {
       inTransaction(workspace_.get(), [&] {
         row_.isOfRun = isMade(*workspace_, name);
-        Changes::noteOwn(*workspace_, name);
         if (draft.empty())
           check(old.Rename(row_.hidden.c_str()));
         else
@@ -67,6 +66,7 @@ class Replacement::InFolder final : public Old {
   InFolder(ComPtr<WorkspaceObject> workspace, const std::wstring& name, qiroDatasetType type)
       : workspace_(std::move(workspace)), name_(name) {
     ClaimedPlaces::all().take(workspace_->store(), name_);
+    own_.emplace(workspace_, name_);
     try {
       old_ = workspace_->setAside({name_, type, L""});
       if (type != qiroDTRasterDataset) table_ = workspace_->letGoOfTable(name_);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <regex>
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
@@ -23,6 +24,7 @@
 #include "platform/os/forks.h"
 #include "platform/os/ownfiles.h"
 #include "platform/os/workingthread.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
@@ -248,6 +250,7 @@ void WorkspaceObject::takePlace(const std::wstring& draft, const std::wstring& n
   const std::vector<std::wstring> files =
       part_ && aside.empty() ? part_->filesOf(name) : std::vector<std::wstring>();
   store_->takePlace(draft, name, aside);
+  if (aside.empty()) noteChange(*this, name);
   letGoOfTable(name);
   letGoOfTable(draft);
   if (!files.empty()) part_->removeFiles(files);
@@ -376,11 +379,19 @@ HRESULT WorkspaceObject::Exists(VARIANT_BOOL* exists) {
   return answerBool(isNoFile || std::filesystem::exists(toSystemPath(store_->path()), error), exists);
 }
 
+// In which tables only the database knows: the geodatabase itself is named.
+static bool changesRows(const wchar_t* statement) {
+  static const std::wregex change(L"(^|;)\\s*(with|insert|update|delete|replace|merge|truncate|drop)\\b",
+                                  std::regex::icase);
+  return std::regex_search(statement, change);
+}
+
 HRESULT WorkspaceObject::ExecuteSQL(const wchar_t* statement) {
   if (!statement) return E_POINTER;
   return answer([&] {
     noteStatement(*store_);
     store_->execute(statement);
+    if (changesRows(statement)) noteChange(*this, FileSystemPath(store_->path().c_str()).GetFile().str());
   });
 }
 
