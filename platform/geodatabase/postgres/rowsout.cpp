@@ -10,6 +10,7 @@
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
 #include "platform/geodatabase/renewedrows.h"
+#include "platform/geodatabase/store/chosenrows.h"
 #include "platform/geodatabase/store/keptrows.h"
 #include "platform/geodatabase/store/searchbox.h"
 #include "platform/text/numbers.h"
@@ -155,37 +156,25 @@ class Reader final : public RowReader, public OpenRows {
   // The transaction that has locked the rows is over, and another one goes on: others may have changed those
   // that are still to come. They are read again, the more at once the longer it goes on.
   bool nextOfAgain(bool areFree) {
-    constexpr std::size_t mostAtOnce = 1000;
     if (!again_) findRest();
-    if (areFree) atOnce_ = 1, restEnd_ = restAt_;
+    if (areFree) rest_.doubt();
     while (areFree || !again_ || !again_->nextOfOwn()) {
-      passOver(restEnd_);
-      if (restAt_ == rest_.size()) return tellRenewed(), false;
-      restEnd_ = std::min(restAt_ + atOnce_, rest_.size());
-      atOnce_ = std::min(atOnce_ * 2, mostAtOnce);
-      again_ = readAgain({rest_.begin() + static_cast<std::ptrdiff_t>(restAt_),
-                          rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_)});
+      while (rest_.isSure()) rest_.miss();  // they did not come again
+      if (rest_.isAtEnd()) return tellRenewed(), false;
+      const std::span<const std::int64_t> asked = rest_.toAsk();
+      again_ = readAgain({asked.begin(), asked.end()});
+      rest_.beSureOf(asked.size());
       lockPeriod_ = again_->lockPeriod_;
       areFree = false;
     }
-    const auto end = rest_.begin() + static_cast<std::ptrdiff_t>(restEnd_);
-    const auto found = std::find(rest_.begin() + static_cast<std::ptrdiff_t>(restAt_), end, again_->id());
-    if (found != end) passOver(static_cast<std::size_t>(found - rest_.begin())), ++restAt_;
+    rest_.comeTo(again_->id());
     return true;
-  }
-
-  // Rows up to this one did not come again.
-  void passOver(std::size_t place) {
-    const auto at = rest_.begin();
-    missed_.insert(missed_.end(), at + static_cast<std::ptrdiff_t>(restAt_),
-                   at + static_cast<std::ptrdiff_t>(place));
-    restAt_ = place;
   }
 
   // Rows that were to come are gone. Where there are new ones, it would look as if there were no more.
   void tellRenewed() {
     RowQuery missed, newer;
-    missed.ids = std::exchange(missed_, {});
+    missed.ids = rest_.missed();
     if (missed.ids->empty() || !schema_->key.isWhole()) return;
     const auto rows = static_cast<std::int64_t>(missed.ids->size());
     if (table_->count(missed) == rows) return;  // they are not what was asked for any more
@@ -207,7 +196,7 @@ class Reader final : public RowReader, public OpenRows {
     while (nextOfOwn()) {
       const std::int64_t row = schema_->key.idOf(valueAt(0));
       if (schema_->key.isWhole()) last_ = std::max(last_, row);
-      if (schema_->key.isUnique || known.insert(row).second) rest_.push_back(row);
+      if (schema_->key.isUnique || known.insert(row).second) rest_.add(row);
     }
   }
 
@@ -416,11 +405,9 @@ class Reader final : public RowReader, public OpenRows {
   std::optional<Box> box_;
   bool seesOtherRows_ = false;  // by a query in `where_`, also what the caller has changed: it is asked once
   const ConditionTime::Moment readAt_ = ConditionTime::now();
-  std::unique_ptr<Reader> again_;   // has the next rows, once others could change them
-  std::vector<std::int64_t> rest_;  // the rows that were left then
-  std::size_t restAt_ = 0, restEnd_ = 0, atOnce_ = 1;
-  std::vector<std::int64_t> missed_;  // of these: they are gone, or are not what was asked for any more
-  std::int64_t last_ = 0;             // the greatest id of all that were chosen
+  std::unique_ptr<Reader> again_;  // has the next rows, once others could change them
+  ChosenRows rest_;                // the rows that were left then
+  std::int64_t last_ = 0;          // the greatest id of all that were chosen
   std::size_t wantedRows_ = 0;  // of a table without a key: who asks for them is told of those that are gone
   std::set<std::int64_t> found_;  // of these
   std::string cursor_;
