@@ -62,11 +62,11 @@ class Replacement {
   // The same for all of a run, the latest last. In one geodatabase or folder all of them count, or none does.
   // What could not be kept stays in the list; `stays` hears the names of old data that could not be deleted.
   static HRESULT keepAll(std::vector<Replacement>& all, const std::function<void(const String&)>& stays);
-  HRESULT bringBack();                     // in place of what was made meanwhile
-  HRESULT giveUp();                        // nothing was made: all is as before
+  HRESULT bringBack();  // in place of what was made meanwhile; others' data stays, see `name`
+  HRESULT giveUp();     // nothing was made: all is as before
   bool isNewAt(const Place& place) const;  // where nothing lay
 
-  const String& name() const { return name_; }
+  const String& name() const { return name_; }  // another one when others had it as the old data came back
 
   // Whether this thread replaces what lay in that place of a folder, and what else lies there is called so in
   // other letters alone: it stays.

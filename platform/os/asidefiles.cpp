@@ -355,7 +355,7 @@ std::string AsideFiles::bringBackBeside() {
   for (const std::string& name : back)
     if (isThere(place() / name) && !isDone(name)) putTwice(place() / name, renamed(name));
   clear();
-  return addition;
+  return addition_ = addition;
 }
 
 std::string AsideFiles::bringBack() {

@@ -42,6 +42,7 @@ class AsideFiles {
   bool isTakenByOthers() const;
   // Answers what the old files have behind their names now: "_replaced", or nothing.
   std::string bringBack();
+  const std::string& addition() const { return addition_; }  // the same, later
 
   // Several that are about to be dropped, the first one last: when this has gone well, a death in between
   // does not bring the others back.
@@ -107,6 +108,7 @@ class AsideFiles {
   HiddenFolder hidden_;
   Names names_;
   bool isDecided_ = false;  // with others, and all is on the disk
+  std::string addition_;
 };
 
 }  // namespace qiro

@@ -57,11 +57,16 @@ HRESULT ReplacedOutputs::keep(IGPMessages* messages) {
 }
 
 void ReplacedOutputs::restore(IGPMessages* messages) {
-  for (Replacement& replacement : std::views::reverse(replacements_))
-    if (FAILED(replacement.bringBack()) && messages)
-      messages->AddWarning((L"The old output '" + replacement.name() +
-                            L"' could not get its place back yet: it does when its workspace is opened next.")
-                               .c_str());
+  for (Replacement& replacement : std::views::reverse(replacements_)) {
+    const String name = replacement.name();
+    const bool isBack = SUCCEEDED(replacement.bringBack());
+    if (!messages || (isBack && replacement.name() == name)) continue;
+    const std::wstring now =
+        isBack
+            ? L"' is called '" + replacement.name().str() + L"' now: others have put something in its place."
+            : L"' could not get its place back yet: it does when its workspace is opened next.";
+    messages->AddWarning((L"The old output '" + name.str() + now).c_str());
+  }
   replacements_.clear();
 }
 

@@ -267,6 +267,8 @@ TEST_F(ScriptTools, SayWhatStaysWhenTheyAreCancelled) {
         "import os, time, tovask\n"
         "os.chdir(os.path.dirname(__file__))\n"
         "tovask.Append_sample('africa.gpkg/cities', 'towns.shp')\n"
+        "rows = tovask.InsertCursor('towns.shp')\n"
+        "rows.InsertRow(rows.NewRow())\n"
         "open('appended', 'w').close()\n"
         "time.sleep(600)\n");
   script(L"Slow", L"slow.py");
@@ -283,6 +285,7 @@ TEST_F(ScriptTools, SayWhatStaysWhenTheyAreCancelled) {
   });
   EXPECT_EQ(run(L"Slow", {}, cancel.get()), "cancelled");
   user.join();
+  EXPECT_NE(told.find("wrote rows: those that it has written stay."), std::string::npos) << told;
   EXPECT_NE(told.find("What has been changed in 'towns.shp' stays."), std::string::npos) << told;
 }
 

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/replacement.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/killedchild.h"
+#include "tests/support/messages.h"
 #include "tests/support/rasters.h"
 #include "tests/support/sizeddata.h"
 
@@ -125,8 +126,10 @@ TEST_P(FolderRecovery, LosesNothingWhenARunFails) {
     for (const Others& others : othersAfter(moment)) {
       write(place(), 3);
       auto run = workUntil(moment);
+      const auto messages = create<IGPMessages>(CLSID_GPMessages);
       act(others);
-      EXPECT_EQ(run->finish(E_FAIL, nullptr), E_FAIL);
+      EXPECT_EQ(run->finish(E_FAIL, messages.get()), E_FAIL);
+      EXPECT_EQ(textOf(messages.get(), 0).find("roads_replaced") != std::string::npos, others.replaced != -1);
       run.reset();
       expectEnd(others, "failed at " + std::to_string(moment));
     }

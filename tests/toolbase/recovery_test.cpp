@@ -13,6 +13,7 @@
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/killedchild.h"
+#include "tests/support/messages.h"
 
 namespace qiro::test {
 namespace {
@@ -114,8 +115,10 @@ TEST_P(RecoveryInAPlace, LosesNothingWhenARunFails) {
     for (const Others& others : others()) {
       fill(place(), 3);
       auto run = workUntil(moment);
+      const auto messages = create<IGPMessages>(CLSID_GPMessages);
       act(others);
-      EXPECT_EQ(run->outputs.finish(E_FAIL, nullptr), E_FAIL);
+      EXPECT_EQ(run->outputs.finish(E_FAIL, messages.get()), E_FAIL);
+      EXPECT_EQ(textOf(messages.get(), 0).find("roads_replaced") != std::string::npos, others.replaced != -1);
       run.reset();
       expectEnd(others, "failed at " + std::to_string(moment));
     }

@@ -37,22 +37,26 @@ std::wstring freeName(WorkspaceObject& workspace, const std::wstring& name) {
   return candidate;
 }
 
-void putBack(WorkspaceObject& workspace, const AsideRow& row, const ComPtr<IDataset>& old) {
+std::wstring putBack(WorkspaceObject& workspace, const AsideRow& row, const ComPtr<IDataset>& old) {
   store::WorkspaceStore& store = workspace.store();
   const auto lying = openIn(workspace, row.name);
   const bool isOfRun = lying && isMade(workspace, row.name), isOfOthers = lying && !isOfRun;
+  std::wstring otherName;
   forgetMade(store, row);
   if (old && isOfRun && store.server()) {
     dynamic_cast<store::SharedTables&>(store).takeName(row.hidden,
                                                        row.name);  // others' views show the old table again
   } else {
     if (isOfRun) check(lying->Delete());
-    if (old && isOfOthers && row.isOfRun)
-      check(old->Delete());
+    const bool isNeeded = old && !(isOfOthers && row.isOfRun);
+    if (isNeeded && isOfOthers) otherName = freeName(workspace, row.name);
+    if (isNeeded)
+      check(old->Rename((isOfOthers ? otherName : row.name).c_str()));
     else if (old)
-      check(old->Rename((isOfOthers ? freeName(workspace, row.name) : row.name).c_str()));
+      check(old->Delete());
   }
   if (row.isOfRun && !isOfOthers) noteMade(workspace, row.name);
+  return otherName;
 }
 
 }  // namespace
@@ -119,7 +123,8 @@ void forgetMade(store::WorkspaceStore& store, const AsideRow& decided) {
     if (equalNoCase(made.name, decided.name)) store.keepObject(store::kMade, {made.name, L"", ""});
 }
 
-void comeBack(WorkspaceObject& workspace, const AsideRow& row) {
+std::wstring comeBack(WorkspaceObject& workspace, const AsideRow& row) {
+  std::wstring otherName;
   inTransaction(&workspace, [&] {
     store::WorkspaceStore& store = workspace.store();
     if (!hasAsideRow(store, row)) return;
@@ -128,9 +133,10 @@ void comeBack(WorkspaceObject& workspace, const AsideRow& row) {
     if (isDeleted)
       forgetMade(store, row);
     else
-      putBack(workspace, row, old);
+      otherName = putBack(workspace, row, old);
     forgetAsideRow(store, row);
   });
+  return otherName;
 }
 
 void putInPlace(WorkspaceObject& workspace, const AsideRow& row) {

@@ -45,8 +45,8 @@ void forgetMade(store::WorkspaceStore& store, const AsideRow& decided);
 ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name);
 
 // The old data gets its name back from what the run has made, or is called "…_replaced" where others have put
-// something. Nothing happens to a run that somebody has ended.
-void comeBack(WorkspaceObject& workspace, const AsideRow& row);
+// something: then this is answered. Nothing happens to a run that somebody has ended.
+std::wstring comeBack(WorkspaceObject& workspace, const AsideRow& row);
 void deleteOld(WorkspaceObject& workspace, const AsideRow& row);
 // The draft of the row takes its place, also of nothing.
 void putInPlace(WorkspaceObject& workspace, const AsideRow& row);

@@ -42,13 +42,14 @@ class Replacement::Nothing final : public Old {
   }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   AsideFiles* files() override { return files_ ? &files_->files() : nullptr; }
-  void bringBack() override {
+  std::wstring bringBack() override {
     if (hasRow_) return comeBack(*workspace_, row_);
     const bool isOfOthers =
         files_ && (files_->files().isTakenByOthers() ||
                    (!namesake_.empty() && nameLying(*workspace_, place_.name().str()) == namesake_));
     if (isMade_ && !isOfOthers && place_.existing()) check(query<IDataset>(place_.open())->Delete());
     if (files_) files_->bringBack();
+    return {};
   }
   void giveUp() override {
     const KeptError quiet;

@@ -21,8 +21,13 @@ void refuseEnded(store::WorkspaceStore& store, const AsideRow& row) {
 }
 
 void endAbandoned(WorkspaceObject& workspace, const AsideRow& row) {
-  for (const AsideRow& now : asideRows(workspace.store()))
-    if (now.hidden == row.hidden) now.isDecided ? deleteOld(workspace, now) : comeBack(workspace, now);
+  for (const AsideRow& now : asideRows(workspace.store())) {
+    if (now.hidden != row.hidden) continue;
+    if (now.isDecided)
+      deleteOld(workspace, now);
+    else
+      comeBack(workspace, now);
+  }
 }
 
 void endAbandonedAt(WorkspaceObject& workspace, const std::wstring& place) {

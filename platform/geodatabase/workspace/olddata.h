@@ -27,7 +27,7 @@ class Replacement::Old {
   virtual bool clear() { return true; }
   virtual WorkspaceObject* workspace() const = 0;  // null for none
   virtual AsideFiles* files() { return nullptr; }  // of a folder
-  virtual void bringBack() = 0;
+  virtual std::wstring bringBack() = 0;            // answers its name when others have its own by now
   virtual void giveUp() { bringBack(); }
   virtual bool isNewAt(const Place&) const { return false; }
 

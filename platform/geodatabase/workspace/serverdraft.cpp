@@ -74,9 +74,11 @@ class Replacement::Draft final : public Old {
       check(openIn(*workspace_, row_.name)->Delete());  // nothing comes in its place
   }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
-  void bringBack() override {
+  std::wstring bringBack() override {
     meant_.reset();
-    before_.empty() ? deleteOld(*workspace_, row_) : comeBack(*workspace_, recordOf(before_));
+    if (!before_.empty()) return comeBack(*workspace_, recordOf(before_));
+    deleteOld(*workspace_, row_);
+    return {};
   }
   bool isNewAt(const Place& place) const override { return isNew_ && place == place_; }
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
+#include "platform/os/utf8.h"
 #include "platform/text/told.h"
 
 namespace qiro {
@@ -54,7 +55,7 @@ class Replacement::InDatabase final : public Old {
     return SUCCEEDED(answer([&] { deleteOld(*workspace_, row_); }));
   }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
-  void bringBack() override { comeBack(*workspace_, row_); }
+  std::wstring bringBack() override { return comeBack(*workspace_, row_); }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
@@ -81,11 +82,14 @@ class Replacement::InFolder final : public Old {
   void decide() override { old_->drop(); }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
   AsideFiles* files() override { return &old_->files(); }
-  void bringBack() override {
+  std::wstring bringBack() override {
     if (!old_->files().isTakenByOthers() && nameLying(*workspace_, name_) != namesake_)
       if (const auto made = openIn(*workspace_, name_)) check(made->Delete());
     old_->bringBack();
     if (table_) workspace_->tableRenamed(table_.get());
+    const std::wstring addition = fromUtf8(old_->files().addition());
+    std::wstring name = name_;
+    return addition.empty() ? L"" : name.insert(std::min(name.rfind(L'.'), name.size()), addition);
   }
 
  private:

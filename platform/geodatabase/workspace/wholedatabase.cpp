@@ -29,7 +29,7 @@ class Replacement::InTransaction final : public Old {
   }
   void decide() override { transaction_.commit(); }
   WorkspaceObject* workspace() const override { return workspace_.get(); }
-  void bringBack() override { transaction_.undo(); }
+  std::wstring bringBack() override { return transaction_.undo(), std::wstring(); }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
