@@ -59,15 +59,6 @@ bool hasName(const String& path, const String& name) {
   return file.CompareNoCase(name) == 0 || file.EndsWithNoCase((L"." + name).view());
 }
 
-// Of layers that of their data. Nowhere for what names none.
-Place placeBehind(IGPValue* value) {
-  const KeptError quiet;
-  ComPtr<IDataElement> element;
-  create<IGPUtilities>(CLSID_GPUtilities)->DecodeDataElement(value, element.out());
-  const String path = told(element, &IDataElement::get_CatalogPath);
-  return path.IsEmpty() ? Place() : Place::at(path, L"");
-}
-
 // The value with others in place of itself or its members; null where `change` answers null for all of them.
 template <class Change>
 ComPtr<IGPValue> changedParts(IGPValue* value, const Change& change) {
@@ -129,6 +120,8 @@ ModelRun::~ModelRun() { innermost = outer_; }
 void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* settings) {
   hasLater_ = !later.empty();
   values_ = values;
+  if (!reads_) reads_.emplace(later);
+  passedBefore_ = whole_.passedOn_.count();
   chooseNames(values, settings);
   for (const bool areOutputs : {false, true})
     forEachValue(values, areOutputs, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
@@ -139,8 +132,13 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
     if (const auto lost = withLostRows(value.get()))
       check(GPFunctionBase::PackGPValue(lost.get(), &parameter));
   });
-  if (reads_) reads_->follow(values);
+  reads_->follow(values);
   hold(values, later, settings);
+  named_.clear();
+  forEachValue(values, true, [&](IGPParameter& output, const ComPtr<IGPValue>& value) {
+    if (isFilled(value.get())) named_.insert(&output);
+  });
+  proposed_.emplace();
 }
 
 void ModelRun::chooseNames(IArray* values, IGPEnvironmentManager* settings) {
@@ -219,7 +217,6 @@ void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings
 
 // Steps may say the path as it was before this run had a name for it.
 bool ModelRun::isRead(const String& path, Steps later, const LaterReads::Test& test) {
-  if (!reads_) reads_.emplace(later);
   const auto said = whole_.chosen_.find(path);
   return reads_->any(path, later.size(), test) ||
          (said != whole_.chosen_.end() && reads_->any(said->second, later.size(), test));
@@ -245,16 +242,44 @@ void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
   // Steps of an inner model may have said the same for something of their own.
   for (const auto& [path, name] : ofStep_) whole_.names_[path] = name;
   nameLayers();
-  if (reads_) reads_->follow(values_.get());
+  notePassedOn(later, settings);
   const auto isOver = [&](const Held& held) {
-    const auto isThere = [&](IGPValue* read) {
-      const auto own = named(read, settings);
-      return placeBehind(own ? own.get() : read) == held.place;
-    };
-    return held.isOfInner && !isRead(held.place.path(), later, isThere) &&
-           !reads_->anyName(later.size(), isThere);
+    return held.isOfInner && !isRead(held.place, later, settings);
   };
   if (!outer_) std::erase_if(held_, isOver);
+}
+
+// Before a variable has the place of new data, only the model itself can say that.
+void ModelRun::notePassedOn(Steps later, IGPEnvironmentManager* settings) {
+  PassedOn& all = whole_.passedOn_;
+  if (!proposed_->areNone())
+    all.add(values_.get(), [&](IGPParameter& output, const Place& place) {
+      return named_.contains(&output) ? nullptr : proposed_->hold(place);
+    });
+  all.leaveOut(passedBefore_,
+               [&](const Place& place) { return isRead(place.path(), later, testFor(place, settings)); });
+  reads_->follow(values_.get());
+  all.mark(values_.get(), [&](const Place& place) { return isRead(place, later, settings); });
+}
+
+// By its path, or by a layer that shows it.
+bool ModelRun::isRead(const Place& place, Steps later, IGPEnvironmentManager* settings) {
+  const auto isThere = testFor(place, settings);
+  return isRead(place.path(), later, isThere) || reads_->anyName(later.size(), isThere);
+}
+
+LaterReads::Test ModelRun::testFor(const Place& place, IGPEnvironmentManager* settings) const {
+  return [this, place, settings](IGPValue* read) {
+    const auto own = named(read, settings);
+    return placeBehind(own ? own.get() : read) == place;
+  };
+}
+
+// Who has moved rows and not come to the end may have the only copy there.
+void ModelRun::finish(HRESULT hr, const PassedOn::Values& shown, IGPMessages* messages) {
+  if (outer_) return whole_.passedOn_.handOut(shown);
+  const bool mayHoldRows = FAILED(hr) && !changed_.names().empty();
+  mayHoldRows ? passedOn_.keepAll() : passedOn_.end(shown, messages);
 }
 
 void ModelRun::giveLastNames(IArray* parameters) {

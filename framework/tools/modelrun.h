@@ -6,18 +6,24 @@
 //   …
 //   run.end(later, settings);
 //   run.giveLastNames(parameters);        // of the model, when all have run
+//   run.finish(hr, values, messages);     // also when a step has failed
 //
 // All programs of a user share the scratch places. What a step writes there under a name of the model's own
 // ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
 // the process lives: who has run the model may read it. What a later step reads is held, wherever it lies (heldplace.h).
+//
+// What a step makes for a later one, and nobody has named, goes at the end of the outermost run (passedon.h).
 #pragma once
 
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "framework/tools/laterreads.h"
+#include "framework/tools/passedon.h"
 #include "platform/geodatabase/heldplace.h"
+#include "qiro/toolbase/proposednames.h"
 
 namespace qiro {
 
@@ -37,6 +43,8 @@ class ModelRun {
   // An inner and an outer model may have written there under one name, each to a place of its own. Whoever reads by that name
   // afterwards finds what was written last.
   void giveLastNames(IArray* parameters);
+  // `shown`: what the model's parameters have by now.
+  void finish(HRESULT hr, const PassedOn::Values& shown, IGPMessages* messages);
 
  private:
   struct Held {
@@ -54,6 +62,9 @@ class ModelRun {
   void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
   bool isReadAround() const;
   bool isRead(const String& path, Steps later, const LaterReads::Test& test);
+  bool isRead(const Place& place, Steps later, IGPEnvironmentManager* settings);
+  LaterReads::Test testFor(const Place& place, IGPEnvironmentManager* settings) const;
+  void notePassedOn(Steps later, IGPEnvironmentManager* settings);
   void nameLayers() const;
 
   ModelRun* const outer_;
@@ -67,7 +78,13 @@ class ModelRun {
   Names ofStep_;           // of them by the one that runs
   ComPtr<IArray> values_;  // of the step that runs
   std::optional<LaterReads> reads_;
+  std::optional<ProposedNames> proposed_;  // in the step that runs
+  std::set<const IGPParameter*> named_;    // of its outputs, before it has begun
   bool hasLater_ = false;
+
+  PassedOn passedOn_;             // of the outermost one
+  std::size_t passedBefore_ = 0;  // the step that runs
+  const ChangedTables changed_;
 };
 
 }  // namespace qiro

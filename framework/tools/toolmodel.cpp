@@ -231,22 +231,31 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
   const auto settings = settingsWithin(environments, settings_.get());
   for (const auto& variable : variables_)
     check(settings->AddEnvironment(make<VariableSetting>(variable).get()));
-  const auto variableOf = [&](IGPParameter* parameter) {
-    BString name;
-    check(parameter->get_DisplayName(name.out()));
-    return find(name);
-  };
-
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     auto type = qiroGPParameterTypeRequired;
     check(parameter->get_ParameterType(&type));
     if (type == qiroGPParameterTypeDerived) continue;  // the model says where it writes
     check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    if (const auto variable = variableOf(parameter.get()); variable && value)
+    if (const auto variable = variableOf(*parameter); variable && value)
       check(variable->putref_Value(value.get()));
   }
   ModelRun run;
+  const HRESULT hr = answer([&] {
+    RETURN_IF_FAILED(runSteps(run, cancel, *settings, messages));
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+      if (const auto made = isOutput(parameter.get()) ? valueFor(*parameter) : nullptr)
+        check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
+    return run.giveLastNames(parameters), S_OK;
+  });
+  PassedOn::Values shown;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) shown.push_back(valueFor(*parameter));
+  run.finish(hr, shown, messages);
+  return hr;
+}
+
+HRESULT ToolModel::runSteps(ModelRun& run, ITrackCancel* cancel, IGPEnvironmentManager& settings,
+                            IGPMessages* messages) {
   for (std::span<const ComPtr<IMdProcess>> left(processes_); !left.empty();) {
     const auto process = left.front();
     left = left.subspan(1);
@@ -256,19 +265,25 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     check(process->get_Tool(tool.out()));
     check(process->get_Parameters(values.out()));
     check(process->get_EnvironmentManager(own.out()));
-    const auto around = settingsWithin(settings.get(), own.get());
+    const auto around = settingsWithin(&settings, own.get());
     run.begin(values.get(), left, around.get());
     RETURN_IF_FAILED(runTool(tool.get(), values.get(), cancel, around.get(), messages));
     run.end(left, around.get());
   }
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> made;
-    const auto variable = isOutput(parameter.get()) ? variableOf(parameter.get()) : nullptr;
-    if (variable) check(GPFunctionBase::UnpackGPValue(variable.get(), made.out()));
-    if (made) check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
-  }
-  run.giveLastNames(parameters);
   return S_OK;
+}
+
+ComPtr<IGPVariable> ToolModel::variableOf(IGPParameter& parameter) {
+  BString name;
+  check(parameter.get_DisplayName(name.out()));
+  return find(name);
+}
+// Null where the model has no variable for it.
+ComPtr<IGPValue> ToolModel::valueFor(IGPParameter& parameter) {
+  ComPtr<IGPValue> value;
+  if (const auto variable = variableOf(parameter))
+    check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
+  return value;
 }
 
 }  // namespace qiro

@@ -14,6 +14,8 @@
 
 namespace qiro {
 
+class ModelRun;
+
 class ToolModel final : public Object<IToolModel, IToolModelEdit> {
  public:
   ToolModel();
@@ -40,6 +42,11 @@ class ToolModel final : public Object<IToolModel, IToolModelEdit> {
     ComPtr<IGPVariable> variable;
     ComPtr<IGPEnvironment> setting;
   };
+
+  HRESULT runSteps(ModelRun& run, ITrackCancel* cancel, IGPEnvironmentManager& settings,
+                   IGPMessages* messages);
+  ComPtr<IGPVariable> variableOf(IGPParameter& parameter);  // of the model
+  ComPtr<IGPValue> valueFor(IGPParameter& parameter);       // what that has by now
 
   void saveNames(IStream* stream) const;
   void loadNames(IStream* stream);

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/com/caller.h"
+#include "platform/geodatabase/place.h"
 
 namespace qiro {
 
@@ -22,6 +23,8 @@ class ChangedTables {
   ChangedTables();
 
   std::vector<std::wstring> names() const;
+  // New data that was to go, and stays: it is named as well, by the runs around its maker.
+  static void takeIn(const Place& made);
 
   struct Run;
 

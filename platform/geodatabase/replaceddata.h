@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "platform/com/comptr.h"
@@ -26,6 +27,9 @@ bool areReplaced(IFIDSet* rows);
 std::wstring toldOfReplaced(IFIDSet* rows);
 // How often this process, with those that it has forked, has deleted rows of a table: others have where it has not.
 std::uint32_t ownDeletionsIn(ITable* table);
+// Another number as soon as others have written to the table's geodatabase, as long as that stays open. None where nobody can
+// tell.
+std::optional<std::int64_t> writesOfOthersNear(ITable* table);
 
 // For who closes a table and will open it again: whether its rows have their ids still. Null where it had
 // better stay open, as on a server or in memory.

@@ -10,6 +10,7 @@
 #include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/proposednames.h"
 
 namespace qiro {
 namespace {
@@ -101,6 +102,12 @@ HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const S
     if (number == 0) RETURN_IF_FAILED(refuseFlaw(*utilities, candidate));
   }
   return E_FAIL;
+}
+
+bool FreeNames::takeIfFree(const wchar_t* path) {
+  if (isKnownToBeTaken(path) || !TakeFreeName(utilities_, path)) return false;
+  ProposedNames::note(placeOf(*utilities_, path));
+  return true;
 }
 
 bool FreeNames::isKnownToBeTaken(const wchar_t* path) {

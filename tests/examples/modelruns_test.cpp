@@ -10,6 +10,7 @@
 
 #include "framework/tools/modelrun.h"
 #include "platform/carto/layer.h"
+#include "platform/com/elements.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/heldplace.h"
 #include "platform/gp/geoprocessor.h"
@@ -459,6 +460,248 @@ TEST_P(ModelRuns, WaitForOthersUntilTheseHaveEnded) {
     EXPECT_TRUE(isKilled) << narrow(place);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15)) << narrow(place);
     end.join();
+  }
+}
+
+// What steps make for each other under names that nobody has given goes with the outermost run.
+TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
+  const auto feature = [](const wchar_t* name) { return variableOf(name, L"DEFeatureClass"); };
+  const auto valued = [](const ComPtr<IGPVariable>& variable) { return query<IGPValue>(variable); };
+  const auto derived = [](const wchar_t* name, const wchar_t* type) {
+    return parameterOf(name, type, nullptr, qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput);
+  };
+  const auto reading = [&](const ComPtr<IGPVariable>& from, const wchar_t* to) {
+    const auto step = copying(L"", valueOf(L"DEFeatureClass", to), nullptr);
+    EXPECT_OK(step->PutValue(L"in_features", query<IGPValue>(from).get()));
+    return step;
+  };
+  const auto selecting = [&](const ComPtr<IGPVariable>& from, const ComPtr<IGPVariable>& layer) {
+    ComPtr<IGPTool> select;
+    EXPECT_OK(
+        create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"SelectByLocation_sample", select.out()));
+    return stepOf(select, {{L"in_layer", valued(from)},
+                           {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                           {L"selecting_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
+                           {L"out_layer", valued(layer)}});
+  };
+  const auto appending = [&](const ComPtr<IGPVariable>& to) {
+    ComPtr<IGPTool> append;
+    EXPECT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"Append_sample", append.out()));
+    return stepOf(append, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
+                           {L"target", valued(to)}});
+  };
+  constexpr wchar_t kept[] = L"in_memory/kept", nowhere[] = L"/nowhere/kept.shp";
+  const auto none = create<IArray>(CLSID_Array);
+  const auto made = feature(L"made"), ofInner = feature(L"made"),
+             layer = variableOf(L"layer", L"GPFeatureLayer");
+  const auto make = [&](const ComPtr<IGPVariable>& output) {
+    return copying(path(L"places"), valued(output), nullptr);
+  };
+  const auto innerOf = [&](const ComPtr<IArray>& parameters, const std::vector<ComPtr<IMdProcess>>& steps) {
+    return stepOf(modelOf(L"Inner", parameters, steps), {});
+  };
+  const auto handingOut = [&] {
+    const auto step = innerOf(arrayOf<IGPParameter>({derived(L"made", L"DEFeatureClass")}),
+                              {make(ofInner), reading(ofInner, kept)});
+    EXPECT_OK(step->PutValue(L"made", valued(made).get()));
+    return step;
+  };
+  const struct {
+    const char* name;
+    std::function<std::vector<ComPtr<IMdProcess>>()> steps;
+    ComPtr<IArray> parameters;
+    bool stays, fails = false;
+  } cases[] = {
+      {"read by a later step",
+       [&] {
+         return std::vector{make(made), reading(made, kept)};
+       },
+       none, false},
+      {"a later step fails",
+       [&] {
+         return std::vector{make(made), reading(made, nowhere)};
+       },
+       none, false, true},
+      {"a later step fails behind one that has added rows",
+       [&] {
+         return std::vector{make(made), appending(made), reading(made, nowhere)};
+       },
+       none, false, true},
+      {"read by a layer",
+       [&] {
+         return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
+       },
+       none, false},
+      {"read by nobody",
+       [&] {
+         return std::vector{make(made), copying(path(L"places"), kept)};
+       },
+       none, true},
+      {"an output",
+       [&] {
+         return std::vector{make(made), reading(made, kept)};
+       },
+       arrayOf<IGPParameter>({derived(L"made", L"DEFeatureClass")}), true},
+      {"shown by an output",
+       [&] {
+         return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
+       },
+       arrayOf<IGPParameter>({derived(L"layer", L"GPFeatureLayer")}), true},
+      {"within an inner model",
+       [&] {
+         return std::vector{innerOf(none, {make(ofInner), reading(ofInner, kept)}),
+                            copying(path(L"places"), kept)};
+       },
+       none, false},
+      {"handed out by an inner model",
+       [&] {
+         return std::vector{handingOut(), reading(made, kept)};
+       },
+       none, false},
+      {"handed out, and read by nobody",
+       [&] {
+         return std::vector{handingOut(), copying(path(L"places"), kept)};
+       },
+       none, true},
+  };
+  // Data that a tool has named itself, after the input and with the server's names in front.
+  const auto proposed = [&] {
+    ComPtr<IEnumDatasetName> names;
+    ComPtr<IUnknown> found;
+    openWorkspace();
+    EXPECT_OK(workspace->get_DatasetNames(qiroDTFeatureClass, names.out()));
+    for (const ComPtr<IDatasetName>& name : elementsOf(names)) {
+      BString text;
+      name->get_Name(text.out());
+      if (text.view().find(L"places_CopyFeatures") != text.view().npos) query<IName>(name)->Open(found.out());
+    }
+    closeWorkspace();
+    return found;
+  };
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(path().c_str()));
+  geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+  for (const auto& [name, steps, parameters, stays, fails] : cases) {
+    SCOPED_TRACE(name);
+    forgetModels();
+    const auto chain = modelOf(L"Chain", parameters, steps());
+    ComPtr<IArray> values;
+    ComPtr<IGPMessages> messages;
+    ComPtr<IUnknown> found;
+    EXPECT_OK(chain->get_ParameterInfo(values.out()));
+    const HRESULT hr =
+        query<IGeoProcessorImpl>(geoprocessor)->Execute(chain.get(), values.get(), nullptr, messages.out());
+    BString told;
+    query<IGPMessage>(messages)->get_Description(told.out());
+    EXPECT_EQ(FAILED(hr), fails) << narrow(told.view());
+    const auto left = proposed();
+    EXPECT_EQ(left != nullptr, stays || onServer)
+        << narrow(told.view());  // there nobody can tell who has written
+    EXPECT_EQ(told.view().find(L"stays"), told.view().npos) << narrow(told.view());
+    if (left) {
+      EXPECT_OK(query<IDataset>(left)->Delete());
+    }
+  }
+}
+
+// … unless somebody may miss it.
+TEST_P(ModelRuns, KeepWhatOthersMayMiss) {
+  if (onServer) return;
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ComPtr<IGPTool> script;
+  std::ofstream(folder.path() / "steps.pyt")
+      << "import os, subprocess, tovask\n"
+         "tools = [{'name': 'Do', 'parameters': [\n"
+         "    {'name': 'data', 'type': 'DEFeatureClass'}, {'name': 'work', 'type': 'GPString'},\n"
+         "    {'name': 'file', 'type': 'DELayer', 'direction': 'Output', 'need': 'Optional'},\n"
+         "    {'name': 'text', 'type': 'GPString', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "def Do():\n"
+         "    path, file = tovask.GetParameterAsText(0), tovask.GetParameterAsText(2)\n"
+         "    folder, name = os.path.split(path)\n"
+         "    database = folder + '/geodatabase.gpkg' if folder.endswith('.gdb') else path\n"
+         "    name = name.split('.')[0]\n"
+         "    def run(*words): subprocess.run(words, check=True, stdout=subprocess.DEVNULL)\n"
+         "    tovask.SetParameterAsText(3, 'done')\n"
+         "    exec(tovask.GetParameterAsText(1))\n";
+  const struct {
+    const char* name;
+    std::string work;
+    const char* rows;  // that are there in the end; empty for none
+    bool fails = false, hasFile = false;
+  } cases[] = {
+      {"nothing has happened", "pass", ""},
+      {"another program has changed a row",
+       "run('ogrinfo', '-q', database, '-dialect', 'SQLite', '-sql', 'UPDATE \"%s\" SET NUM = 70 WHERE NUM = 1' % name)",
+       "12"},
+      {"another program has written it anew",
+       "run('ogr2ogr', '-update', '-overwrite', '-nln', name, '-where', 'NUM < 2', database if folder.endswith('.gdb') else "
+       "folder, '" +
+           narrow(folder.file(L"city.gdb")) + "/geodatabase.gpkg', 'places')",
+       "2"},
+      {"a script has written other rows there",
+       "import tovask as t; t.env.overwriteOutput = True; t.CopyFeatures_sample(source, path, 'NUM < 3')",
+       "3"},
+      {"a text names it", "tovask.SetParameterAsText(3, '\"%s\";x' % path)", "12"},
+      {"a text names its like", "tovask.SetParameterAsText(3, path.replace(name, name + '2'))", ""},
+      {"a file may show it", "open(file, 'w').write('x')", "12", false, true},
+      {"a later step fails", "pass", "", true},
+      {"a later step fails behind one that has deleted the source's rows",
+       "tovask.DeleteFeatures_sample(source, 'NUM = 11')", "12", true},
+      {"a later step fails behind one that has replaced the source",
+       "import tovask as t; t.env.overwriteOutput = True; t.CopyFeatures_sample(source, 'in_memory/x', 'NUM < 5'); "
+       "t.CopyFeatures_sample('in_memory/x', source)",
+       "11", true},
+  };
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"steps.pyt").c_str()));
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Do", script.out()));
+  std::filesystem::create_directory(folder.path() / "shapes");
+  for (const std::wstring& target : {path(), folder.file(L"shapes")}) {
+    const bool isFolder = target != path();
+    geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(target.c_str()));
+    geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+    const std::wstring source = isFolder ? L"sites" : L"places";
+    openWorkspace();
+    if (isFolder) createPoints(source.c_str(), kPlaces);
+    closeWorkspace();
+    constexpr std::size_t ofData = 4;  // what else there is does not depend on the kind of data
+    for (const auto& [name, work, rows, fails, hasFile] :
+         std::span(cases).first(isFolder ? ofData : std::size(cases))) {
+      SCOPED_TRACE(std::string(name) + (isFolder ? " in a folder" : ""));
+      forgetModels();
+      const auto made = variableOf(L"made", L"DEFeatureClass"), text = variableOf(L"text", L"GPString");
+      const auto step = stepOf(
+          script,
+          {{L"data", query<IGPValue>(made)},
+           {L"work",
+            valueOf(
+                L"GPString",
+                (L"source = '" + path(source) + L"'; " + std::wstring(work.begin(), work.end())).c_str())},
+           {L"text", query<IGPValue>(text)}});
+      if (hasFile) {
+        EXPECT_OK(step->PutValue(L"file", valueOf(L"DELayer", folder.file(L"shown.lyr").c_str()).get()));
+      }
+      const auto last = copying(L"", fails ? L"/nowhere/kept.shp" : L"in_memory/kept");
+      EXPECT_OK(last->PutValue(L"in_features", query<IGPValue>(made).get()));
+      const auto chain = modelOf(
+          L"Chain",
+          arrayOf<IGPParameter>({parameterOf(L"text", L"GPString", nullptr, qiroGPParameterTypeDerived,
+                                             qiroGPParameterDirectionOutput)}),
+          {copying(path(source), query<IGPValue>(made), nullptr), step, last});
+      ComPtr<IArray> values;
+      ComPtr<IGPMessages> messages;
+      BString told;
+      EXPECT_OK(chain->get_ParameterInfo(values.out()));
+      const HRESULT hr =
+          query<IGeoProcessorImpl>(geoprocessor)->Execute(chain.get(), values.get(), nullptr, messages.out());
+      query<IGPMessage>(messages)->get_Description(told.out());
+      EXPECT_EQ(FAILED(hr), fails) << narrow(told.view());
+      const Place place =
+          Place::at((target + L"/" + source + L"_CopyFeatures" + (isFolder ? L".shp" : L"")).c_str(), L"");
+      EXPECT_EQ(place.existing() ? rowsAt(place.path().str()) : "", rows) << narrow(told.view());
+      if (place.existing()) {
+        EXPECT_OK(query<IDataset>(place.open())->Delete());
+      }
+    }
   }
 }
 

@@ -28,11 +28,11 @@ bool TakeFreeName(IGPUtilities* utilities, const wchar_t* path);
 // Takes the first free one of the paths that have a number between the two texts: 0, 1, …
 HRESULT TakeFirstFreeName(IGPUtilities* utilities, const String& before, const String& after, String& path);
 
-// For who tries one name after the other in one place: after a few that are taken, it reads which are.
+// For who proposes a name, and tries one after the other in one place: after a few that are taken, it reads which are.
 class FreeNames {
  public:
   explicit FreeNames(IGPUtilities* utilities) : utilities_(utilities) {}
-  bool takeIfFree(const wchar_t* path) { return !isKnownToBeTaken(path) && TakeFreeName(utilities_, path); }
+  bool takeIfFree(const wchar_t* path);
 
  private:
   bool isKnownToBeTaken(const wchar_t* path);

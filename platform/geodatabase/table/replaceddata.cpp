@@ -116,6 +116,11 @@ std::uint32_t ownDeletionsIn(ITable* table) {
   return own ? deletionsOf(*own) : 0;
 }
 
+std::optional<std::int64_t> writesOfOthersNear(ITable* table) {
+  auto* const own = dynamic_cast<TableObject*>(table);
+  return own ? own->store().changesOfOthers() : std::nullopt;
+}
+
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
   return own && isReplaced(own->selectedIn().get()) ? query<ITable>(own->selectedIn()) : nullptr;

@@ -49,6 +49,14 @@ std::vector<std::wstring> ChangedTables::names() const {
   return names;
 }
 
+void ChangedTables::takeIn(const Place& made) {
+  auto* const workspace = dynamic_cast<WorkspaceObject*>(made.workspace().get());
+  if (!workspace) return;
+  const std::wstring name = made.name().str();
+  const std::lock_guard lock(noting());
+  for (auto run = runOfThread.shared(); run; run = run->outer) run->known[placeOf(*workspace, name)] = name;
+}
+
 Changes::Changes(std::shared_ptr<Changes> outer) : outer_(std::move(outer)), run_(runOfThread.shared()) {}
 
 void Changes::end(bool keep) {

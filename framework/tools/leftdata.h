@@ -1,0 +1,42 @@
+// Data as somebody has left it: the very table or raster, with what was in it then.
+//
+//   const LeftData made(place);   // what lies there now
+//   …
+//   if (!made.remove()) …         // it stays: others have written there since
+//
+// In a geodatabase this thread's own changes do not count, and those of others do, to whichever table: it does not say which
+// they have changed. In a folder every change counts. On servers and in memory nobody can tell (`isKnown`).
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/geodatabase/place.h"
+#include "platform/geodatabase/replaceddata.h"
+#include "platform/os/filestate.h"
+
+namespace qiro {
+
+class LeftData {
+ public:
+  explicit LeftData(const Place& place);
+  const Place& place() const { return place_; }
+  bool isKnown() const { return !files_.empty() || (recognises_ && writesOfOthers_); }
+  // True when it is gone, whoever has deleted, renamed or replaced it: what lies there then is not touched. Throws when it
+  // cannot be deleted.
+  bool remove() const;
+
+ private:
+  bool isThere() const;
+  bool isUntouched() const;
+
+  Place place_;
+  ComPtr<IWorkspace> workspace_;  // counts what others write as long as it is open
+  RecognisesTable recognises_;    // null for files
+  std::optional<std::int64_t> writesOfOthers_;
+  std::vector<std::pair<std::wstring, FileState>> files_;
+};
+
+}  // namespace qiro
