@@ -425,32 +425,40 @@ HRESULT RowObject::get_Table(IClass** table) {
   return ComPtr<IClass>(static_cast<ITable*>(table_.get())).copyTo(table);
 }
 
-HRESULT RowObject::Store() {
+// Others wait for the file from the first change on: they get it back also where the table refuses this one.
+HRESULT RowObject::writeAlone(const std::function<void()>& steps) {
   return answer([&] {
-    if (inTable_) {
-      writeChanges();
-    } else {
-      const auto writer = table_->store().writerOf(*layout_->info);
-      inserted(table_->insert(*writer, *this, false));
-      writer->flush();
+    try {
+      steps();
+    } catch (...) {
+      const KeptError kept;
+      answer([&] { table_->store().flush(); });
+      throw;
     }
     table_->store().flush();
     noteChange(*table_);
   });
 }
 
+HRESULT RowObject::Store() {
+  return writeAlone([&] {
+    if (inTable_) return writeChanges();
+    const auto writer = table_->store().writerOf(*layout_->info);
+    inserted(table_->insert(*writer, *this, false));
+    writer->flush();
+  });
+}
+
 HRESULT RowObject::Delete() {
   if (!inTable_) return reportError(E_FAIL, L"The row is not in its table.");
-  return answer([&] {
+  RETURN_IF_FAILED(writeAlone([&] {
     if (id_ == store::noId) refuseWithoutKey(*layout_->info);
     const auto held = hold(false);
     keepValues();
     removeRows(*table_, {&id_, 1});
-    table_->store().flush();
-    noteChange(*table_);
-    inTable_ = false;
-    return isGone_ ? S_FALSE : S_OK;
-  });
+  }));
+  inTable_ = false;
+  return isGone_ ? S_FALSE : S_OK;
 }
 
 std::wstring RowObject::nameOfShape() const {

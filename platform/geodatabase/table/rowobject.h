@@ -6,6 +6,8 @@
 // copies (keepValues).
 #pragma once
 
+#include <functional>
+
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/fieldlimits.h"
 #include "platform/geodatabase/idset.h"
@@ -131,6 +133,7 @@ class RowObject final
   }
   HRESULT put(std::int32_t index, const VARIANT& value, bool checked);
   void changed(std::int32_t index);
+  HRESULT writeAlone(const std::function<void()>& steps);
   std::wstring nameOfShape() const;  // in messages
   ComPtr<IGeometry> decodeShape();
   std::shared_ptr<const CoordinateSystem> systemToCompareIn() const;

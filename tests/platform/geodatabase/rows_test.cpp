@@ -218,5 +218,28 @@ TEST_F(RowsInFiles, AreAsTheyWereWhereATriggerRefusesTheirChange) {
   EXPECT_EQ(ask("SELECT group_concat(NUM || NAME) FROM points"), "0seen,1p1,2seen,4seen");
 }
 
+// A row that writes by itself does not wait for its cursor's end.
+TEST_F(RowsInFiles, GiveTheFileBackWhereTheyAreRefused) {
+  createPoints(L"points", 2);
+  closeWorkspace();
+  ASSERT_EQ(
+      ask("CREATE TRIGGER no_change BEFORE UPDATE OF NUM ON points BEGIN SELECT RAISE(ABORT, 'no'); END;"
+          "CREATE TRIGGER no_end BEFORE DELETE ON points BEGIN SELECT RAISE(ABORT, 'no'); END"),
+      "");
+  openWorkspace();
+  ComPtr<ITable> table;
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> row;
+  ASSERT_OK(features->OpenTable(L"points", table.out()));
+  ASSERT_OK(table->Search(nullptr, VARIANT_FALSE, rows.out()));
+  ASSERT_OK(rows->NextRow(row.out()));
+  EXPECT_OK(setValue(row.get(), L"NUM", Variant(7)));
+  EXPECT_TRUE(FAILED(row->Store()));
+  EXPECT_NE(pendingError().find("no"), std::string::npos);
+  EXPECT_EQ(ask("BEGIN IMMEDIATE"), "");
+  EXPECT_TRUE(FAILED(row->Delete()));
+  EXPECT_EQ(ask("BEGIN IMMEDIATE"), "");
+}
+
 }  // namespace
 }  // namespace qiro::test
