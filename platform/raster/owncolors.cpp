@@ -87,16 +87,19 @@ class ColorsOfPhoto final : public Colors {
   ColorBands bands_;
 };
 
-// As the file says it; else the first three of several bands.
+// As the file says it; else the first three of several bands that are no opacity.
 bool findColors(const raster::Extras& extras, std::int32_t count, ColorBands& colors) {
-  for (std::int32_t band = 0; band < std::min(count, static_cast<std::int32_t>(extras.bands.size()));
-       ++band) {
-    const std::int32_t color = extras.bands[static_cast<std::size_t>(band)].color - raster::kRed;
-    if (color >= 0 && color < 3) colors[static_cast<std::size_t>(color)].band = band;
+  std::vector<std::int32_t> others;
+  for (std::int32_t band = 0; band < count; ++band) {
+    const std::int32_t color = meaningOf(extras, band).color;
+    if (color >= raster::kRed && color <= raster::kBlue)
+      colors[static_cast<std::size_t>(color - raster::kRed)].band = band;
+    if (color != raster::kOpacity) others.push_back(band);
   }
   if (std::ranges::all_of(colors, [](const ColorBand& color) { return color.band >= 0; })) return true;
-  for (std::int32_t band = 0; band < 3; ++band) colors[static_cast<std::size_t>(band)].band = band;
-  return count - (extras.hasAlpha ? 1 : 0) >= 3;
+  if (others.size() < colors.size()) return false;
+  for (std::size_t i = 0; i < colors.size(); ++i) colors[i].band = others[i];
+  return true;
 }
 
 }  // namespace

@@ -164,6 +164,7 @@ TEST_F(RasterTools, CopiesKeepOpacityApartOrTellOfIt) {
       {L"infrared.tif", L"a.mrf", false}, {L"infrared.tif", L"a.img", false},
       {L"infrared.tif", L"a.png", true},  {L"clear.tif", L"b.mrf", false},
       {L"clear.tif", L"b.png", false},    {L"clear.tif", L"b.img", true},
+      {L"clear.tif", L"b.bil", false},    {L"infrared.tif", L"a.bsq", false},
   };
   for (const auto& [source, copy, isTold] : cases) {
     const std::string what = toUtf8(source) + " " + toUtf8(copy);

@@ -186,6 +186,9 @@ TEST_F(LayerFiles, ShowRastersInTheirColours) {
   answerOf("gdal_create -ot Byte -bands 2 -burn 0 -burn 60 -co ALPHA=YES" + grid + file(L"grey.tif"));
   answerOf("gdal_translate -q -b 3 -b 2 -b 1 -colorinterp blue,green,red -co PHOTOMETRIC=MINISBLACK " +
            file(L"photo.tif") + " " + file(L"turned.tif"));
+  answerOf(
+      "gdal_translate -q -b 4 -b 3 -b 2 -b 1 -colorinterp alpha,blue,green,red -co PHOTOMETRIC=MINISBLACK " +
+      file(L"glass.tif") + " " + file(L"first.tif"));
   answerOf("gdal_create -ot Byte -burn 1" + grid + file(L"plain.tif"));
   answerOf("gdal_translate -q -of VRT " + file(L"plain.tif") + " " + file(L"table.vrt") +
            " && sed -i 's|<ColorInterp>Gray</ColorInterp>|<ColorInterp>Palette</ColorInterp><ColorTable>"
@@ -197,7 +200,7 @@ TEST_F(LayerFiles, ShowRastersInTheirColours) {
       {L"glass.tif", 0, "200 100 50 60 ", "ffffffff"},   {L"table.tif", 0, "10 20 30 255 ", "ffffffff"},
       {L"yellow.tif", 0, "255 200 0 255 ", "ffffffff"},  // one of its numbers means "missing" elsewhere
       {L"border.tif", 0, "255 255 255 0 ", "ffffffff"},  {L"grey.tif", 0, "0 0 0 60 ", "ffffffff"},
-      {L"turned.tif", 0, "200 100 50 255 ", "ffffffff"},
+      {L"turned.tif", 0, "200 100 50 255 ", "ffffffff"}, {L"first.tif", 0, "200 100 50 60 ", "ffffffff"},
   };
   for (const auto& [raster, transparency, colors, overlay] : cases) {
     SCOPED_TRACE(narrow(raster));

@@ -226,13 +226,13 @@ GDALColorInterp colorOf(GDALRasterBandH band) {
   return color > GCI_PaletteIndex ? color : GCI_Undefined;
 }
 
-// As everybody takes three bands that say nothing.
+// As everybody takes three bands that say nothing. Of more nobody knows which are the colours.
 bool hasUsualColor(GDALRasterBandH band) {
   const GDALDatasetH dataset = GDALGetBandDataset(band);
-  bool isPicture = dataset && GDALGetRasterCount(dataset) >= 3;
+  bool isPicture = dataset && GDALGetRasterCount(dataset) == 3;
   for (int number = 1; isPicture && number <= 3; ++number)
     isPicture = colorOf(GDALGetRasterBand(dataset, number)) == GCI_RedBand + number - 1;
-  return isPicture && GDALGetBandNumber(band) <= 3;
+  return isPicture;
 }
 bool hasSameColor(GDALRasterBandH target, GDALRasterBandH source) {
   const GDALColorInterp from = colorOf(source), to = colorOf(target);
