@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <utility>
 
 #include "platform/geodatabase/files/texttableline.h"
@@ -52,6 +53,7 @@ Division divisionBy(char separator, std::string_view text) {
   TextTableLine line(separator);
   std::map<std::size_t, std::size_t> linesOf;  // so many values
   std::size_t lines = 0, names = 0;
+  bool isBeforeBlanks = separator != '\t';  // wherever it stands
   for (std::size_t length; lines < kLines && (length = line.cut(text, true)) > 0;
        text.remove_prefix(length)) {
     const auto& values = line.values();
@@ -60,10 +62,15 @@ Division divisionBy(char separator, std::string_view text) {
     const bool isOne = names == 1 && isNumber(text.substr(0, text.find_first_of("\r\n")));  // 1,234,567
     ++linesOf[isOne ? 1 : values.size()];
     division.torn += static_cast<std::size_t>(std::ranges::count_if(values, isTorn));
+    isBeforeBlanks =
+        isBeforeBlanks && std::ranges::all_of(values | std::views::drop(1), [](const auto& value) {
+          return !value.isQuoted && value.text.data()[-1] == ' ';
+        });
   }
+  // Below a name without it the sign stands in texts, and a comma in numbers: two values may be one.
+  const std::size_t fewest = separator == ',' || isBeforeBlanks ? 3 : 2;
   for (const auto& [values, count] : linesOf) {
-    // Below a name without it the sign stands in texts, and a comma in numbers.
-    const bool isDivided = names > 1 ? values > 1 : values > (separator == ',' ? 2 : 1) && 2 * count > lines;
+    const bool isDivided = names > 1 ? values > 1 : values >= fewest && 2 * count > lines;
     if (isDivided) division.lines = std::max(division.lines, count);
   }
   return division;

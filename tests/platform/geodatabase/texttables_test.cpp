@@ -111,6 +111,9 @@ TEST_F(TextTables, AreCutWhereTheirLinesAreDividedAlike) {
       {"ha|9,5|1,25", "9.5 1.25"},
       {"People|1,234,567|567", "1234567 567"},
       {"Menge|9,5 kg|7,25 kg", "'9,5 kg' '7,25 kg'"},
+      {"Bemerkung|Zaun defekt; Tor offen|Alles gut; nichts zu tun",
+       "'Zaun defekt; Tor offen' 'Alles gut; nichts zu tun'"},
+      {"Stand 2023|Ort; Ew; ha|A; 7; 9,5", "'Ort' 'A'; 'Ew' '7'; 'ha' '9,5'"},
       {"Gemeinden, Stand 2023|Ort;Ew;ha|A;1.234;9,5|B;7;1,5",
        "'Ort' 'A' 'B'; 'Ew' '1.234' '7'; 'ha' '9,5' '1,5'"},
   };
