@@ -74,6 +74,15 @@ bool isConstant(const Expression& value) {
          (value.kind == Kind::operation && std::ranges::all_of(value.parts, isConstant));
 }
 
+void refuseBytes(const Expression& one, const Expression& other, const ConditionWords& words) {
+  const bool isTurned = one.valueType != Type::other;
+  const Expression &bytes = isTurned ? other : one, &value = isTurned ? one : other;
+  if (bytes.valueType != Type::other || value.valueType == Type::open || value.valueType >= Type::other)
+    return;
+  words.refuse(words.written(bytes) + L" has bytes or shapes, and " + words.written(value) + L" is " +
+               (givesNumbers(value) ? L"a number." : L"a text."));
+}
+
 void compareNumbers(Expression& one, Expression& other, By by, const ConditionWords& words) {
   const bool isTurned = !givesNumbers(one) || !givesTexts(other);
   Expression &number = isTurned ? other : one, &text = isTurned ? one : other;

@@ -223,6 +223,8 @@ class Typing {
       return std::ranges::find(values, type, [](Expression* value) { return value->valueType; });
     };
     const auto has = [&](Type type) { return first(type) != values.end(); };
+    for (std::size_t i = 1; i < values.size(); ++i)
+      refuseBytes(foundBy(*values[0]), foundBy(*values[i]), words_);
     if (has(Type::date)) {
       const Expression known = **first(Type::date);
       compareMoments(values, &known);
@@ -406,10 +408,11 @@ class Typing {
     if (!function.givesArgument()) return makeTexts(parts);
     if (parts.size() == 1) return;
     const auto areDates = [&] { return commonType(allOf(parts)) == Type::date; };
-    if (function.gives == Gives::firstArgument || areDates())
-      compare(allOf(parts));
-    else
-      makeTexts(parts);
+    if (function.gives == Gives::firstArgument || areDates()) return compare(allOf(parts));
+    makeTexts(parts);
+    for (auto one = parts.begin(); one != parts.end(); ++one)
+      for (auto other = one + 1; other != parts.end(); ++other)
+        compareNumbers(foundBy(*one), foundBy(*other), By::order, words_);
   }
   // Behind the form of strftime.
   static std::size_t placeOfDate(const Expression& call) {

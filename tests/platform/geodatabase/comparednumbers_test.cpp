@@ -13,9 +13,10 @@ class NumbersOnServer : public SameInStores {
   void SetUp() override {
     GeodatabaseOnServer::SetUp();
     closeWorkspace();
-    ASSERT_EQ(ask("CREATE TABLE towns (id serial PRIMARY KEY, num int, zip text, ha float8); "
-                  "INSERT INTO towns (num, zip, ha) VALUES "
-                  "(1, '01067', 0.5), (2, '104', 104), (3, '9', 20.5), (4, '9,5', 9), (5, NULL, NULL)"),
+    ASSERT_EQ(ask("CREATE TABLE towns (id serial PRIMARY KEY, num int, zip text, ha float8, seal bytea); "
+                  "INSERT INTO towns (num, zip, ha, seal) VALUES "
+                  "(1, '01067', 0.5, 'x'), (2, '104', 104, '5'), (3, '9', 20.5, NULL), (4, '9,5', 9, NULL), "
+                  "(5, NULL, NULL, NULL)"),
               "");
     openWorkspace();
     const auto there = add("on a server", *features, L"towns");
@@ -69,6 +70,7 @@ TEST_F(NumbersOnServer, AreEqualToThemAsTheyAreWritten) {
       {L"ha <> ''", "1 2 3 4"},
       {L"zip > '20'", "3 4"},
       {L"CAST(zip AS REAL) > 20", "1 2"},
+      {L"max(num, '3') = 3", "1 2 3"},
   });
 }
 
@@ -100,6 +102,19 @@ TEST_F(NumbersOnServer, HaveNoOrderAmongThem) {
       {L"ha = '9,5'", "! '9,5' is no number"},
       {L"ha < ''", "! '' is no number"},
       {L"num IN (1, 'b')", "! 'b' is no number, and num is one."},
+      {L"min(zip, 5) = 5", "! zip is a text, and 5 is a number"},
+      {L"max('', num, zip) = ''", "! '' is no number"},
+  });
+}
+
+TEST_F(NumbersOnServer, AndTextsMeetNoBytes) {
+  std::erase_if(stores_, [](const Store& store) { return store.name == std::string("in a text table"); });
+  expect({
+      {L"seal = 'x'", "! seal has bytes or shapes, and 'x' is a text."},
+      {L"5 < seal", "! seal has bytes or shapes, and 5 is a number."},
+      {L"seal IN (zip, num)", "! seal has bytes or shapes, and zip is a text."},
+      {L"seal <> ''", "! seal has bytes or shapes, and '' is a text."},
+      {L"seal IS NULL", "3 4 5"},
   });
 }
 

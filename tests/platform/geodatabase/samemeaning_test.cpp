@@ -85,7 +85,7 @@ class TypedConditions {
                    ? pick({L"mod(", L"instr("}) + any() + L", " + any() + L")"
                    : pick({L"coalesce(", L"nullif(", L"min(", L"max("}) + plain() + L", " + plain() + L")";
       case 12:
-        return L"(" + truth(depth - 1) + L")";
+        return L"(0 + (" + truth(depth - 1) + L"))";  // which may be a text
       case 13:
         return L"(SELECT " +
                pick({L"max(NUM)", L"avg(VAL)", L"sum(NUM) / 2", L"sum(VAL) / count(*)",
