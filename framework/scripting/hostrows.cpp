@@ -49,7 +49,7 @@ bool HostRows::answer(PipeOperation operation) {
     if (found == cursors_.end()) return true;
     const auto rows = std::move(found->second.rows);
     cursors_.erase(found);
-    if (SUCCEEDED(rows->close())) return takeErrorText(), true;
+    if (SUCCEEDED(rows->close())) return tellWarnings(*rows), takeErrorText(), true;
     return explain(E_FAIL, L"Rows that were written could not be kept."), true;
   }
   if (operation == PipeOperation::rowsAgain) {
@@ -130,7 +130,7 @@ bool HostRows::sendNext(Cursor& cursor) {
     RowValues values;
     std::int32_t id = 0;
     const HRESULT hr = cursor.rows->next(values);
-    if (cursor.rows->hasWarning()) tell_(qiroGPMessageTypeWarning, cursor.rows->takeWarning());
+    tellWarnings(*cursor.rows);
     if (hr != S_OK && count == 0) return channel_.writeWord(statusOf(hr));
     if (hr != S_OK) break;  // the script hears of it when it comes there
     for (const Variant& value : values)
@@ -139,6 +139,10 @@ bool HostRows::sendNext(Cursor& cursor) {
   }
   takeErrorText();
   return channel_.writeWord(kDone) && channel_.writeBlob();
+}
+
+void HostRows::tellWarnings(ScriptRows& rows) {
+  for (const String& words : rows.takeWarnings()) tell_(qiroGPMessageTypeWarning, words);
 }
 
 HRESULT HostRows::takeValues(const ScriptRows& rows, RowValues& values) {

@@ -41,6 +41,7 @@ class HostRows {
   HRESULT readQuery(RowPurpose purpose, CursorQuery& query, ComPtr<IGPEnvironmentManager>& environments,
                     bool& takesMany);
   bool sendNext(Cursor& cursor);
+  void tellWarnings(ScriptRows& rows);
   HRESULT takeValues(const ScriptRows& rows, RowValues& values);
 
   PipeChannel& channel_;

@@ -8,11 +8,38 @@ namespace qiro {
 namespace {
 
 thread_local Losses* current = nullptr;
+thread_local Tally* tally = nullptr;  // of who writes rows one by one
 std::atomic<void (*)(const std::wstring&)> commonTeller = nullptr;
 
 }  // namespace
 
 void Losses::tellThrough(void (*teller)(const std::wstring& sentence)) { commonTeller = teller; }
+
+void Tally::add(const std::wstring& field, const std::wstring& what, const Row& row) {
+  const auto known = std::ranges::find_if(
+      counts_, [&](const Count& count) { return count.field == field && count.what == what; });
+  if (known != counts_.end())
+    ++known->times;
+  else
+    counts_.push_back({field, what, 1, row ? row() : -1});
+}
+
+std::vector<Tally::Told> Tally::take() {
+  std::vector<Told> all;
+  for (const Count& count : std::exchange(counts_, {})) {
+    const bool single = count.times == 1;
+    std::wstring clause = std::to_wstring(count.times);
+    if (count.field.empty())
+      clause += single ? L" row" : L" rows";
+    else
+      clause += (single ? L" value of '" : L" values of '") + count.field + L"'";
+    clause += (single ? L" was " : L" were ") + count.what;
+    if (count.firstRow >= 0)
+      clause += (single ? L": in row " : L": the first time in row ") + std::to_wstring(count.firstRow);
+    all.push_back({count.field, std::move(clause)});
+  }
+  return all;
+}
 
 Losses::Losses(std::wstring dataset, Teller teller)
     : dataset_(std::move(dataset)),
@@ -23,16 +50,18 @@ Losses::Losses(std::wstring dataset, Teller teller)
 Losses::~Losses() { current = outer_; }
 
 bool Losses::areHeard() { return current; }
+bool Losses::areCounted() { return current || tally; }
 
-Losses::Row::Row(std::function<std::int64_t()> number) : list_(current ? &current->list_ : nullptr) {
+Losses::Row::Row(Tally::Row number) : list_(current ? &current->list_ : nullptr) {
   if (list_) outer_ = std::exchange(list_->row_, std::move(number));
 }
 Losses::Row::~Row() {
   if (list_) list_->row_ = std::move(outer_);
 }
 
-Losses::Unheard::Unheard() : list_(std::exchange(current, nullptr)) {}
-Losses::Unheard::~Unheard() { current = list_; }
+Losses::Unheard::Unheard(Tally* rows)
+    : list_(std::exchange(current, nullptr)), rows_(std::exchange(tally, rows)) {}
+Losses::Unheard::~Unheard() { current = list_, tally = rows_; }
 
 void Losses::tell(const std::wstring& clause) {
   if (current) current->list_.say(clause, current->list_.dataset_);
@@ -46,32 +75,17 @@ void Losses::missing(const std::vector<std::wstring>& things) {
 }
 
 void Losses::count(const std::wstring& field, const std::wstring& what) {
-  if (current) current->list_.add(field, what);
+  if (current)
+    current->list_.counts_.add(field, what, current->list_.row_);
+  else if (tally)
+    tally->add(field, what);
 }
 void Losses::countRow(const std::wstring& what) { count({}, what); }
 
-void Losses::add(const std::wstring& field, const std::wstring& what) {
-  const auto known = std::ranges::find_if(
-      counts_, [&](const Count& count) { return count.field == field && count.what == what; });
-  if (known != counts_.end())
-    ++known->times;
-  else
-    counts_.push_back({field, what, 1, row_ ? row_() : -1});
-}
-
 void Losses::done() {
   if (&list_ != this) return;  // who opened the list knows when its copy is whole
-  for (const Count& count : std::exchange(counts_, {})) {
-    const bool single = count.times == 1;
-    std::wstring clause = std::to_wstring(count.times);
-    if (count.field.empty())
-      clause += single ? L" row" : L" rows";
-    else
-      clause += (single ? L" value of '" : L" values of '") + count.field + L"'";
-    clause += (single ? L" was " : L" were ") + count.what;
-    if (count.firstRow >= 0)
-      clause += (single ? L": in row " : L": the first time in row ") + std::to_wstring(count.firstRow);
-    const auto owner = owners_.find(count.field);
+  for (const auto& [field, clause] : counts_.take()) {
+    const auto owner = owners_.find(field);
     say(clause, owner == owners_.end() ? dataset_ : owner->second);
   }
 }

@@ -11,6 +11,12 @@
 //   roads: 12 values of 'name' were cut to 254 bytes: the first time in row 7.
 //
 // Without a list nobody copies, and nothing is told. A list within one of the same name adds to that.
+//
+// Who writes rows one by one, as a script's cursor, is refused what does not fit. What becomes of the rest he hears, too:
+//
+//   Tally tally;                                       // as long as the cursor
+//   { const Losses::Counted here(tally); row->Store(); }
+//   for (const Tally::Told& told : tally.take()) …     // "12 values of 'price' were rounded"
 #pragma once
 
 #include <cstdint>
@@ -21,6 +27,26 @@
 #include <vector>
 
 namespace qiro {
+
+// How often something has become of the values of a field, or of whole rows.
+class Tally {
+ public:
+  using Row = std::function<std::int64_t()>;  // its number; empty where nobody knows
+  void add(const std::wstring& field, const std::wstring& what, const Row& row = {});
+
+  struct Told {
+    std::wstring field, clause;
+  };
+  std::vector<Told> take();
+
+ private:
+  struct Count {
+    std::wstring field;  // empty: whole rows
+    std::wstring what;
+    std::int64_t times, firstRow;
+  };
+  std::vector<Count> counts_;
+};
 
 class Losses {
  public:
@@ -37,27 +63,37 @@ class Losses {
   // Knows the number of the row at hand. It is asked only for the first value of a kind that is lost.
   class Row {
    public:
-    explicit Row(std::function<std::int64_t()> number);
+    explicit Row(Tally::Row number);
     ~Row();
     Row(const Row&) = delete;
     Row& operator=(const Row&) = delete;
 
    private:
     Losses* const list_;
-    std::function<std::int64_t()> outer_;
+    Tally::Row outer_;
   };
 
   // For a look at values that the copy may yet take as they are: until its end they are read as if nobody
   // copied.
   class Unheard {
    public:
-    Unheard();
+    Unheard() : Unheard(nullptr) {}
     ~Unheard();
     Unheard(const Unheard&) = delete;
     Unheard& operator=(const Unheard&) = delete;
 
+   protected:
+    explicit Unheard(Tally* rows);
+
    private:
     Losses* const list_;
+    Tally* const rows_;
+  };
+
+  // For rows that are written one by one.
+  class Counted : public Unheard {
+   public:
+    explicit Counted(Tally& rows) : Unheard(&rows) {}
   };
 
   // Whose a field of the copy is, where its rows come from several datasets: what its values lose is told of that one.
@@ -65,27 +101,22 @@ class Losses {
 
   void done();  // the copy is whole: now the counts are told. Those of a copy that failed never are
 
-  static bool areHeard();  // whether somebody copies: who must look for losses, looks only then
+  static bool areHeard();    // whether somebody copies: who must look for losses, looks only then
+  static bool areCounted();  // or writes rows one by one
   static void tell(const std::wstring& clause);
   static void missing(const std::vector<std::wstring>& things);
   static void count(const std::wstring& field, const std::wstring& what);
   static void countRow(const std::wstring& what);
 
  private:
-  struct Count {
-    std::wstring field;  // empty: whole rows
-    std::wstring what;
-    std::int64_t times, firstRow;
-  };
   void say(const std::wstring& clause, const std::wstring& dataset);
-  void add(const std::wstring& field, const std::wstring& what);
 
   const std::wstring dataset_;
   const Teller teller_;
   Losses* const outer_;
   Losses& list_;  // this one, or the one around it that is about the same data
-  std::function<std::int64_t()> row_;
-  std::vector<Count> counts_;
+  Tally::Row row_;
+  Tally counts_;
   std::map<std::wstring, std::wstring> owners_;  // of fields; others are the dataset's
   std::set<std::wstring> told_;
 };

@@ -316,7 +316,10 @@ from several.gpkg several.csv -nlt MULTIPOLYGON)sh"),
             isFile ? "1MULTIPOLYGON\n3POLYGON" : "3POLYGON");
   if (!isFile) return;
   ASSERT_EQ(run("ogrinfo to.gpkg -q -sql \"DELETE FROM ones WHERE ST_GeometryType(geom) = 'POLYGON'\""), "");
+  testing::internal::CaptureStdout();
   rewriteShape(place(L"ones"));
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("ones: 1 row was written with several parts"),
+            std::string::npos);
   EXPECT_EQ(run("ogrinfo -al to.gpkg ones | grep -c 'MULTIPOLYGON '"), "2");
 }
 
@@ -409,6 +412,19 @@ TEST_F(DataOfOthersOnServer, TellsWhichNumbersItRounds) {
     EXPECT_NE(told().find("1 value of 'price' was rounded"), std::string::npos) << told();
     EXPECT_EQ(ask("SELECT sum(price) FROM prices"), "1.30");
   }
+  // A script's cursors tell it at their end.
+  testing::internal::CaptureStdout();
+  for (const wchar_t* const cursor : {L"UpdateCursor", L"InsertCursor"}) {
+    const bool isNew = cursor[0] == L'I';
+    Variant rows, row, result;
+    ASSERT_EQ(gp.call(cursor, {path(L"prices").c_str()}, rows), S_OK);
+    ASSERT_EQ(LateBound(rows).call(isNew ? L"NewRow" : L"Next", {}, row), S_OK);
+    ASSERT_EQ(LateBound(row).call(L"SetValue", {L"price", 9.999}, result), S_OK);
+    ASSERT_EQ(LateBound(rows).call(isNew ? L"InsertRow" : L"UpdateRow", {row}, result), S_OK);
+  }
+  const std::string once =
+      "WARNING: " + onServer->name() + ".public.prices: 1 value of 'price' was rounded.\n";
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), once + once);
 }
 
 TEST_F(DataOfOthersOnServer, IsOverwrittenWithPlainShapesInColumnsForCurves) {

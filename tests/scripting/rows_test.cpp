@@ -7,6 +7,7 @@
 
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
@@ -135,7 +136,7 @@ TEST_P(ScriptRows, NumbersThatAFieldRoundsAreTold) {
   }
   gp.tryGet(L"workspace");  // it holds its last answer
   EXPECT_EQ(testing::internal::GetCapturedStdout(),
-            "WARNING: 2 values of 'NUM' were rounded: the field takes whole numbers.\n");
+            "WARNING: " + test::narrow(datasetNameOf(table.get())) + ": 2 values of 'NUM' were rounded.\n");
   EXPECT_EQ(names(inOrder(), L"NUM"), "4 0 7 3 1 ");
 }
 

@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
@@ -80,16 +81,15 @@ class ScriptRows {
   virtual HRESULT remove() = 0;                          // the row that came last
   virtual HRESULT close() = 0;                           // once; a failure: something written was not kept
 
-  // What the script should know of the rows that have come.
-  bool hasWarning() const { return !warning_.IsEmpty(); }
-  String takeWarning() { return std::exchange(warning_, {}); }
+  // What the script should know of the rows that have come, and behind the end of those that it wrote.
+  std::vector<String> takeWarnings() { return std::exchange(warnings_, {}); }
 
  protected:
-  void warn(std::wstring_view words) { warning_ = words; }
+  void warn(std::wstring_view words) { warnings_.emplace_back(words); }
 
  private:
   const RowsKind kind_;
-  String warning_;
+  std::vector<String> warnings_;
 };
 
 class OpenedRows final : public ScriptRows {
@@ -131,9 +131,13 @@ class OpenedRows final : public ScriptRows {
   HRESULT keepChanges();
   HRESULT refuseReplaced();
   Variant valueAt(std::int32_t index) const;
+  HRESULT countRounded(const RowValues& values, HRESULT taken);
+  void tellChanged();
 
   Source source_;
   std::int32_t fieldCount_ = 0;
+  Tally changed_;                          // what the data have made of values that were written
+  std::vector<std::wstring> wholeFields_;  // by their places; empty until something is written
   std::int32_t inserted_ = 0;
   std::uint32_t toolsBegun_ = toolsBegun();
   ComPtr<IRow> current_;

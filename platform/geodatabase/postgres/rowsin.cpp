@@ -1,17 +1,15 @@
 // Appends rows with COPY, many at a time; with INSERT where the server wants that, or the caller the id that
 // a row gets. A refused row does not take the others with it.
 #include <algorithm>
-#include <cmath>
 #include <exception>
 #include <sstream>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/postgres/changedvalues.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/serverdialect.h"
 #include "platform/geodatabase/postgres/waitingrows.h"
 #include "platform/geodatabase/refusedrows.h"
-#include "platform/geodatabase/store/celldate.h"
-#include "platform/geodatabase/store/cellvalue.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -152,38 +150,13 @@ class Writer final : public RowWriter, public UnsentRows {
       const bool isCopied = form == Form::text && cell.kind == Cell::Kind::text && Losses::areHeard();
       appendValue(bytes, isCopied ? Cell::text(fittingText(cell.data, schema_->info.fields[field])) : cell,
                   form, shapeForm_);
-      if (form == Form::boolean && isOtherNumber(cell))
-        Losses::count(schema_->info.fields[field].name, L"neither 0 nor 1, and became 1");
-      if (form == Form::float4 && cell.kind == Cell::Kind::real && Losses::areHeard() &&
-          !fitsSingle(cell.real))
-        Losses::count(schema_->info.fields[field].name, L"rounded");
-      if (const auto decimals = schema_->columns[field].decimals;
-          decimals && Losses::areHeard() && hasMoreDecimals(numberIn(cell), *decimals))
-        Losses::count(schema_->info.fields[field].name, L"rounded");
-      if (form == Form::day && hasTimeOfDay(cell.data))
-        Losses::count(schema_->info.fields[field].name, L"written without the time of day");
+      countChange(cell, schema_->columns[field], schema_->info.fields[field].name);
     } catch (const Failure&) {
       if (form == Form::shape || !Losses::areHeard()) throw;
       bytes.resize(start);
       appendValue(bytes, {}, form, shapeForm_);
       Losses::count(schema_->info.fields[field].name, L"unfit for the field, and left empty");
     }
-  }
-  static double numberIn(const Cell& cell) {
-    return cell.kind == Cell::Kind::integer ? static_cast<double>(cell.integer)
-           : cell.kind == Cell::Kind::real  ? cell.real
-                                            : 0;
-  }
-  // What stands behind the 15 digits that a double has room for counts as none.
-  static bool hasMoreDecimals(double number, int decimals) {
-    constexpr double kBehindDigits = 1e-15;
-    const double moved = number * std::pow(10, decimals);
-    return std::abs(moved - std::nearbyint(moved)) > std::abs(moved) * kBehindDigits;
-  }
-  // Yes is 1, or -1 as scripts have it.
-  static bool isOtherNumber(const Cell& cell) {
-    const double number = numberIn(cell);
-    return number != 0 && std::abs(number) != 1;
   }
   static std::string_view fittingText(std::string_view text, const FieldInfo& field) {
     if (const std::size_t zero = text.find('\0'); zero != std::string_view::npos) {
@@ -654,10 +627,15 @@ class Writer final : public RowWriter, public UnsentRows {
 }  // namespace
 
 std::string goOnBehind(const std::string& sequence, std::int64_t id) {
-  const std::string name = literal(sequence), least = std::to_string(id);
-  return "SELECT setval(" + name + ", " + least + ") FROM " + sequence + " WHERE (last_value < " + least +
-         " OR last_value = " + least + " AND NOT is_called) AND has_sequence_privilege(" + name +
-         ", 'UPDATE')";
+  constexpr std::int64_t most = 10'000'000;  // a few seconds
+  const std::string name = literal(sequence), least = std::to_string(id), many = std::to_string(most);
+  // One that nobody has used yet may begin anywhere: its first number tells.
+  return "SELECT CASE WHEN has_sequence_privilege(" + name + ", 'UPDATE') THEN setval(" + name + ", " +
+         least + ") WHEN (" + least + " - last) / step < " + many + " THEN (SELECT max(nextval(" + name +
+         ")) FROM generate_series(last + step, " + least +
+         ", step)) END FROM (SELECT coalesce(pg_sequence_last_value(" + name + "), nextval(" + name +
+         ")) AS last, (SELECT seqincrement FROM pg_sequence WHERE seqrelid = " + name +
+         "::regclass) AS step) AS sequence WHERE last < " + least;
 }
 
 std::unique_ptr<RowWriter> openWriter(const std::shared_ptr<ServerTable>& table,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "platform/geodatabase/postgres/changedvalues.h"
 #include "platform/geodatabase/postgres/shapecolumn.h"
 
 namespace qiro::store::postgres {
@@ -50,8 +51,9 @@ void RowUpdates::add(const std::shared_ptr<Author>& author, const std::shared_pt
                      std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) {
   std::vector<std::string> row(fields.size());  // all of it or nothing
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    const Form form = schema->columns[static_cast<std::size_t>(fields[i])].form;
-    appendValue(row[i], values[i], form, schema->shapeForm);
+    const auto at = static_cast<std::size_t>(fields[i]);
+    appendValue(row[i], values[i], schema->columns[at].form, schema->shapeForm);
+    countChange(values[i], schema->columns[at], schema->info.fields[at].name);
   }
   const bool goesAlong = schema == schema_ && author == author_ && std::ranges::equal(fields, fields_) &&
                          !known_.contains(id) && bytes_ < bytesAtOnce && ids_.size() < rowsAtOnce;

@@ -49,8 +49,6 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     added.nullable = nullable != VARIANT_FALSE;
     added.isComputed = isComputed(field.get());
     added.isLargeNumber = holdsLargeNumbers(field.get());
-    added.isWhole = added.isLargeNumber || added.type == qiroFieldTypeInteger ||
-                    (added.type == qiroFieldTypeSmallInteger && !holdsTruth(field.get()));
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
   for (std::size_t i = 0; i < columns.size(); ++i)

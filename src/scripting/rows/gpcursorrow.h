@@ -28,7 +28,6 @@ struct CursorTraits {
     bool nullable = false;
     bool isComputed = false;     // by the table
     bool isLargeNumber = false;  // a whole one of 64 bits
-    bool isWhole = false;        // it rounds numbers
   };
   CursorTraits(std::shared_ptr<ScriptRows> rows, ComPtr<IFields> fields);
   std::int32_t find(std::wstring_view field) const;  // -1 for none

@@ -1,7 +1,6 @@
 #include "src/scripting/rows/gpenumobject.h"
 
 #include <atomic>
-#include <cmath>
 
 #include "platform/com/clone.h"
 #include "platform/gp/fieldvalues.h"
@@ -91,6 +90,10 @@ HRESULT renamed(IFields* fields, IGPFieldInfo* info, ComPtr<IFields>& result) {
 
 void tell(HRESULT (GpScriptBase::*add)(const wchar_t*, std::int32_t), const String& words) {
   if (const auto script = GpScriptBase::GetGpScriptBase()) ((*script).*add)(words.c_str(), 0);
+}
+
+void tellWarnings(ScriptRows& rows) {
+  for (const String& words : rows.takeWarnings()) tell(&GpScriptBase::AddWarning, words);
 }
 
 // Nobody asks any more how the cursor has ended: the messages tell of it.
@@ -234,17 +237,12 @@ HRESULT GpEnumObject::checkProcess() const {
 
 HRESULT GpEnumObject::closeCursor() {
   auto rows = std::exchange(rows_, nullptr);
-  const auto rounded = std::exchange(rounded_, {});
   current_.reset();
   traits_.reset();
   if (!rows) return S_OK;
   if (forks_ != forksSoFar()) return leaveToParent(std::move(rows)), S_OK;
   RETURN_IF_FAILED(rows->close());
-  for (const auto& [field, times] : rounded)
-    tell(&GpScriptBase::AddWarning,
-         times == 1 ? String::formatted(L"1 value of '%s' was rounded: the field takes whole numbers.", field)
-                    : String::formatted(L"%d values of '%s' were rounded: the field takes whole numbers.",
-                                        times, field));
+  tellWarnings(*rows);
   return S_OK;
 }
 
@@ -262,7 +260,7 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   RowValues values;
   current_.reset();
   const HRESULT hr = rows_->next(values);
-  if (rows_->hasWarning()) tell(&GpScriptBase::AddWarning, rows_->takeWarning());
+  tellWarnings(*rows_);
   return hr == S_OK ? show(make<GpCursorRow>(traits_, std::move(values)), object) : hr;
 }
 
@@ -295,20 +293,9 @@ HRESULT GpEnumObject::checkCurrent(IDispatch* object) const {
                                        : L"The row belongs to another cursor.");
 }
 
-// What a field of whole numbers makes of 3.75 is told when the cursor ends, as copies tell it. `taken`: by the data.
-HRESULT GpEnumObject::noteRounded(const RowValues& written, HRESULT taken) {
-  for (std::size_t i = 0; SUCCEEDED(taken) && i < written.size(); ++i) {
-    if (!traits_->columns[i].isWhole || written[i].isEmpty()) continue;
-    Variant number(written[i]);
-    if (SUCCEEDED(number.ChangeType(VT_R8)) && number.dblVal != std::nearbyint(number.dblVal))
-      ++rounded_[traits_->columns[i].name];
-  }
-  return taken;
-}
-
 HRESULT GpEnumObject::UpdateRow(IDispatch* row) {
   RETURN_IF_FAILED(checkCurrent(row));
-  return noteRounded(current_->written(), rows_->update(current_->written()));
+  return rows_->update(current_->written());
 }
 
 HRESULT GpEnumObject::DeleteRow(IDispatch* row) {
@@ -322,10 +309,10 @@ HRESULT GpEnumObject::InsertRow(IDispatch* object) {
   if (!rows_ || purpose() != RowPurpose::insert) return refusePurpose(L"InsertCursor");
   if (!row) return E_FAIL;
   RETURN_IF_FAILED(checkProcess());
-  if (row->isOf(*traits_)) return noteRounded(row->written(), rows_->insert(row->written()));
+  if (row->isOf(*traits_)) return rows_->insert(row->written());
   const auto copy = make<GpCursorRow>(traits_);
   RETURN_IF_FAILED(copy->copyFrom(*row));
-  return noteRounded(copy->written(), rows_->insert(copy->written()));
+  return rows_->insert(copy->written());
 }
 
 }  // namespace qiro

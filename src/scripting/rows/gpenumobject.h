@@ -8,8 +8,6 @@
 // meanwhile leaves it to its parent.
 #pragma once
 
-#include <map>
-
 #include "src/scripting/rows/gpcursorrow.h"
 
 namespace qiro {
@@ -52,7 +50,6 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   HRESULT show(ComPtr<GpCursorRow> row, IDispatch** object);
   HRESULT checkCurrent(IDispatch* row) const;
   HRESULT checkProcess() const;
-  HRESULT noteRounded(const RowValues& written, HRESULT taken);
 
   ComPtr<IGPUtilities> utilities_;
   std::vector<ComPtr<IUnknown>> items_;
@@ -64,9 +61,8 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
 
   std::shared_ptr<ScriptRows> rows_;
   std::shared_ptr<const CursorTraits> traits_;
-  ComPtr<GpCursorRow> current_;             // on which the cursor stands
-  std::map<String, std::int32_t> rounded_;  // how many of the values that were written, by their fields
-  unsigned forks_ = 0;                      // before the cursor was opened
+  ComPtr<GpCursorRow> current_;  // on which the cursor stands
+  unsigned forks_ = 0;           // before the cursor was opened
 };
 
 }  // namespace qiro

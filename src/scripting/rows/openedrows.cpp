@@ -1,6 +1,11 @@
 // The steps of a cursor that lies in this process.
+#include <cmath>
+
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/newrows.h"
 #include "platform/geodatabase/renewedrows.h"
@@ -9,6 +14,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/messages.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/outputs/tablefacts.h"
 #include "qiro/scripting/openrows.h"
 
@@ -31,12 +37,24 @@ HRESULT putValues(const RowValues& values, IRowBuffer& row) {
   return S_OK;
 }
 
+// The names of the fields that round numbers; those of others are empty.
+std::vector<std::wstring> wholeFieldsIn(const ComPtr<IFields>& fields) {
+  std::vector<std::wstring> names;
+  for (const ComPtr<IField>& field : elementsOf(fields)) {
+    const qiroFieldType type = told(field, &IField::get_Type);
+    const bool isWhole = holdsLargeNumbers(field.get()) || type == qiroFieldTypeInteger ||
+                         (type == qiroFieldTypeSmallInteger && !holdsTruth(field.get()));
+    names.push_back(isWhole ? told(field, &IField::get_Name).str() : L"");
+  }
+  return names;
+}
+
 }  // namespace
 
 OpenedRows::OpenedRows(RowsKind kind, Source source)
     : ScriptRows(std::move(kind)), source_(std::move(source)) {
   this->kind().fields->get_FieldCount(&fieldCount_);
-  warn(source_.warning);
+  if (!source_.warning.empty()) warn(source_.warning);
 }
 
 // Their geodatabase may stay open for the script's next call. Until then it is whole, and free for others.
@@ -135,7 +153,8 @@ HRESULT OpenedRows::insert(const RowValues& values) {
   InfoTableNoNullValues(source_.table.get(), row.get());
   RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
   if (++inserted_ % kInsertsPerFlush == 0) RETURN_IF_FAILED(source_.cursor->Flush());
-  return source_.cursor->InsertRow(row.get(), &id);
+  const Losses::Counted here(changed_);
+  return countRounded(values, source_.cursor->InsertRow(row.get(), &id));
 }
 
 HRESULT OpenedRows::update(const RowValues& changes) {
@@ -143,8 +162,28 @@ HRESULT OpenedRows::update(const RowValues& changes) {
   RETURN_IF_FAILED(beginWithRow(source_.transactions.get(), source_.cursor.get()));
   const ChosenTransformations transformations(kind().transformations);
   RETURN_IF_FAILED(putValues(changes, *current_));
-  return source_.access == RowAccess::byItself ? current_->Store()
-                                               : source_.cursor->UpdateRow(current_.get());
+  const Losses::Counted here(changed_);
+  return countRounded(changes, source_.access == RowAccess::byItself
+                                   ? current_->Store()
+                                   : source_.cursor->UpdateRow(current_.get()));
+}
+
+// What a field of whole numbers makes of 3.75. `taken`: by the data.
+HRESULT OpenedRows::countRounded(const RowValues& values, HRESULT taken) {
+  if (wholeFields_.empty()) wholeFields_ = wholeFieldsIn(kind().fields);
+  for (std::size_t i = 0; SUCCEEDED(taken) && i < values.size(); ++i) {
+    if (wholeFields_[i].empty() || values[i].isEmpty()) continue;
+    Variant number(values[i]);
+    if (SUCCEEDED(number.ChangeType(VT_R8)) && number.dblVal != std::nearbyint(number.dblVal))
+      Losses::count(wholeFields_[i], L"rounded");
+  }
+  return taken;
+}
+
+// As copies tell it.
+void OpenedRows::tellChanged() {
+  const std::wstring data = datasetNameOf(query<IDataset>(source_.table).get());
+  for (const Tally::Told& told : changed_.take()) warn(data + L": " + told.clause + L".");
 }
 
 HRESULT OpenedRows::remove() {
@@ -176,7 +215,9 @@ HRESULT OpenedRows::close() {
   if (transactions && SUCCEEDED(hr)) hr = transactions->Commit();
   const HRESULT closed = source_.edits.close();
   source_.cursor.reset();
-  return FAILED(hr) ? hr : closed;
+  if (FAILED(hr)) return hr;
+  if (SUCCEEDED(closed)) tellChanged();
+  return closed;
 }
 
 }  // namespace qiro
