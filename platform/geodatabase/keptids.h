@@ -6,7 +6,7 @@
 //   KeptIds ids(source, output, buffer);       // a new output, each row of which comes from one row of the source
 //   ids.take(row);                             // for every row, before the buffer is inserted
 //
-//   if (KeptIds::areFree(source, output)) …    // the same for a table that stands, and has no rows
+//   if (KeptIds::areFree(source, …, output)) … // the same for a table that stands, and has no rows
 //
 // In the second case it is asked whether the ids mean anything. Files number rows by their places, and some views for as
 // long as somebody looks: the output numbers such rows anew, and so does every output that is a file.
@@ -23,8 +23,10 @@ class KeptIds {
  public:
   explicit KeptIds(ITable& copy);  // global ids, too
   KeptIds(ITable& source, ITable& output, const ComPtr<IRowBuffer>& buffer);
-  // Asked in the transaction that writes the rows: until it ends nobody else gives these ids to others.
-  static bool areFree(ITable& source, ITable& output);
+  // Asked in the transaction that writes the rows: until it ends nobody else gives these ids to others. The selection and
+  // the filter say which rows of the source come; both may be null.
+  static bool areFree(ITable& source, ISelectionSet* selection, const ComPtr<IQueryFilter>& filter,
+                      ITable& output);
   ~KeptIds();
   KeptIds(const KeptIds&) = delete;
   KeptIds& operator=(const KeptIds&) = delete;

@@ -150,7 +150,8 @@ HRESULT CopyRun::openSearch(ComPtr<ICursor>& rows) {
   ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
   bool areIdsFree = task_.isNewOutput;
   if (!areIdsFree)
-    RETURN_IF_FAILED(answer([&] { areIdsFree = KeptIds::areFree(*task_.input, *task_.output); }));
+    RETURN_IF_FAILED(
+        answer([&] { areIdsFree = KeptIds::areFree(*task_.input, task_.selection, filter, *task_.output); }));
   if (areIdsFree) {
     RETURN_IF_FAILED(answer([&] {
       newIds_.emplace(*task_.input, *task_.output, buffer_);

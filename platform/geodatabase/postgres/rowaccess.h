@@ -27,7 +27,8 @@ inline std::uint64_t& replacementsHere() {
   return count;
 }
 
-// A statement that has a sequence go on behind an id that somebody has chosen, and never back.
+// A statement that has a sequence go on behind an id that somebody has chosen, and never back. Who may not set it takes
+// all of its numbers up to there, unless these are very many.
 std::string goOnBehind(const std::string& sequence, std::int64_t id);
 
 }  // namespace qiro::store::postgres

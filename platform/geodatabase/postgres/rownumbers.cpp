@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "platform/geodatabase/postgres/rowaccess.h"
+#include "platform/geodatabase/postgres/serverdialect.h"
 
 namespace qiro::store::postgres {
 namespace {
@@ -28,10 +29,11 @@ class Turn {
   const std::string keys_;
 };
 
-// Sequences do not come back with a savepoint. False for who may not set this one.
+// Sequences do not come back with a savepoint. False for who may not set this one so far.
 bool moveSequence(Session& session, const std::string& sequence, std::int64_t last) {
   session.ask(goOnBehind(sequence, last));
-  return session.ask("SELECT last_value >= " + std::to_string(last) + " FROM " + sequence)[0].truth(0);
+  return session.ask("SELECT pg_sequence_last_value(" + literal(sequence) + ") >= " + std::to_string(last))[0]
+      .truth(0);
 }
 
 }  // namespace
@@ -81,33 +83,39 @@ void RowNumbers::take(const ServerSchema& table, std::int64_t count, std::int64_
     session_.ask("SELECT pg_try_advisory_xact_lock_shared(" + id + ", " + std::to_string(last) + ")");
 }
 
+bool RowNumbers::areUnused(const ServerSchema& table) {
+  return table.columns[static_cast<std::size_t>(table.info.oid)].mayRead &&
+         session_.ask("SELECT FROM " + table.name.quoted() + " LIMIT 1").empty();
+}
+
 // Whoever has written to the table, or is about to, holds it, and so does this transaction from now on. That nobody else
 // does is seen by having it alone for a moment: the lock for that goes with its savepoint.
-bool RowNumbers::takeFirst(const ServerSchema& table, std::int64_t last) {
+std::wstring RowNumbers::takeFirst(const ServerSchema& table, std::int64_t last) {
   struct Done {};
-  const std::string name = table.name.quoted(), lock = "LOCK TABLE " + name + " IN ";
-  const auto hasRows = [&] { return !session_.ask("SELECT FROM " + name + " LIMIT 1").empty(); };
-  if (hasRows()) return false;  // who changes the table is waited for before others wait behind us
-  const Turn turn(session_, std::to_string(static_cast<std::int32_t>(table.name.id)));
+  const std::wstring others = L"others write there just now";
+  const std::string lock = "LOCK TABLE " + table.name.quoted() + " IN ";
   const std::string& sequence = table.columns[static_cast<std::size_t>(table.info.oid)].sequence;
-  bool isFirst = false;
+  const Turn turn(session_, std::to_string(static_cast<std::int32_t>(table.name.id)));
+  std::wstring refusal = others;
   try {
     session_.ask(lock + "ROW EXCLUSIVE MODE");
     session_.together([&] {
       session_.connection().run(lock + "SHARE ROW EXCLUSIVE MODE NOWAIT");
-      isFirst = !hasRows() && (sequence.empty() || moveSequence(session_, sequence, last));
+      if (!areUnused(table)) throw Done();
+      refusal = L"you may not set the sequence there that far";
+      if (sequence.empty() || moveSequence(session_, sequence, last)) refusal.clear();
       throw Done();
     });
   } catch (const Done&) {
   } catch (const Failure&) {
     if (session_.connection().isLost()) throw;
-    isFirst = false;
   }
-  if (!isFirst || !sequence.empty()) return isFirst;
+  if (!refusal.empty() || !sequence.empty()) return refusal;
   take(table, last);
-  isFirst = tables_[table.name.id].next == 1;  // else others have some, and are still to write their rows
+  const bool isFirst =
+      tables_[table.name.id].next == 1;  // else others have some, and are still to write their rows
   goOnBehind(table, last);
-  return isFirst;
+  return isFirst ? std::wstring() : others;
 }
 
 void RowNumbers::forgetLocks() {

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <map>
+#include <string>
 
 namespace qiro::store::postgres {
 
@@ -24,10 +25,11 @@ class RowNumbers {
   // Takes `count` numbers or more, from `least` on.
   void take(const ServerSchema& table, std::int64_t count, std::int64_t least = 0);
   void goOnBehind(const ServerSchema& table, std::int64_t number);
-  // For rows that bring their own numbers into a table without any: whether it has none, and all others get greater ones
-  // from now on, though nobody sees these rows yet. Nobody waits for their transaction.
-  bool takeFirst(const ServerSchema& table, std::int64_t last);
-  void forgetLocks();  // some may have gone
+  // For rows that bring their own numbers into a table without any: all others get greater ones from now on, though nobody
+  // sees these rows yet, and nobody waits for their transaction. Answers why that cannot be; nothing when it is so.
+  std::wstring takeFirst(const ServerSchema& table, std::int64_t last);
+  bool areUnused(const ServerSchema& table);  // it has no rows
+  void forgetLocks();                         // some may have gone
   void forget() { tables_.clear(); }
 
  private:

@@ -1,7 +1,9 @@
 #include "platform/geodatabase/postgres/servertable.h"
 
 #include <cmath>
+#include <limits>
 
+#include "platform/com/losses.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/rowaccess.h"
 #include "platform/geodatabase/postgres/rowupdates.h"
@@ -91,6 +93,19 @@ Box alongSide(Box box, std::size_t side) {
   if (side == 2) box.XMin = box.XMax - width(box.XMax, box.XMin);
   if (side == 3) box.YMin = box.YMax - width(box.YMax, box.YMin);
   return box;
+}
+
+// Why rows cannot bring their ids into a table without any; empty where they can.
+std::wstring whyNewIds(Session& session, const ServerSchema& table, std::int64_t last) {
+  const ServerColumn& ids = table.columns[static_cast<std::size_t>(table.info.oid)];
+  if (!table.canLock || !table.takesCopies || !ids.mayFill)
+    return L"your rights there, or rules of its own, allow no others";
+  if (last > (ids.form == Form::int2 ? std::numeric_limits<std::int16_t>::max()
+                                     : std::numeric_limits<std::int32_t>::max()))
+    return L"object ids there have no room for " + std::to_wstring(last);
+  if (ids.sequence.empty() && table.newIds != NewIds::counted)
+    return L"the server numbers them, and you may not use the sequence by which it does";
+  return session.numbers().takeFirst(table, last);
 }
 
 // A trigger, rule or policy keeps rows that were to be deleted.
@@ -281,18 +296,15 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   }
 }
 
-bool ServerTable::takesIdsUpTo(std::int64_t largest) {
+bool ServerTable::takesIds(const std::function<std::int64_t()>& last) {
   const auto current = schema();
-  const ServerColumn& ids = current->columns[static_cast<std::size_t>(current->info.oid)];
-  const bool areNumbersKnown = !ids.sequence.empty() || current->newIds == NewIds::counted;
-  const std::int64_t last = ids.form == Form::int2 ? std::numeric_limits<std::int16_t>::max()
-                                                   : std::numeric_limits<std::int32_t>::max();
-  if (store_->depth() == 0 || !current->key.isWhole() || !current->canLock || !current->takesCopies ||
-      !ids.mayFill || !areNumbersKnown || largest > last)
-    return false;
+  if (store_->depth() == 0 || !current->key.isWhole()) return false;
   const auto session = store_->session();
   session->settle();
-  return session->numbers().takeFirst(*current, largest);
+  if (!session->numbers().areUnused(*current)) return false;
+  const std::wstring refusal = whyNewIds(*session, *current, last());
+  if (!refusal.empty()) Losses::tell(L"its rows get new ids in '" + current->info.name + L"', as " + refusal);
+  return refusal.empty();
 }
 
 Box ServerTable::extent() {

@@ -130,7 +130,7 @@ bool GeoPackageTable::isSmall() {
   return !beyond.step();
 }
 // Nobody else writes to the file while a transaction is open.
-bool GeoPackageTable::takesIdsUpTo(std::int64_t) {
+bool GeoPackageTable::takesIds(const std::function<std::int64_t()>&) {
   const auto lock = store_->database().guard();
   const auto current = schema();
   return store_->depth() > 0 && !current->isView &&

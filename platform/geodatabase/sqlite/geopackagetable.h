@@ -35,7 +35,7 @@ class GeoPackageTable final : public TableStore,
                 std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
-  bool takesIdsUpTo(std::int64_t largest) override;
+  bool takesIds(const std::function<std::int64_t()>& last) override;
 
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;

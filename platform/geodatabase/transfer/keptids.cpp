@@ -5,7 +5,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
-#include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -28,9 +28,31 @@ std::int32_t lastingIdsOf(ITable& table) {
   return has ? own->info()->oid : -1;
 }
 
-store::GrowingTable* growing(ITable* table) {
-  auto* const own = dynamic_cast<TableObject*>(table);
+store::GrowingTable* growing(ITable& table) {
+  auto* const own = dynamic_cast<TableObject*>(&table);
   return own ? dynamic_cast<store::GrowingTable*>(&own->store()) : nullptr;
+}
+
+ComPtr<IQueryFilter> sortedById(const ComPtr<IQueryFilter>& filter, ITable& source,
+                                const wchar_t* direction) {
+  BString id;
+  const auto sorted = filter ? cloneOf(filter) : create<IQueryFilter>(CLSID_QueryFilter);
+  check(source.get_OIDFieldName(id.out()));
+  check(
+      sorted->put_PostfixClause((L"ORDER BY " + fromUtf8(store::identifier(id.view())) + direction).c_str()));
+  return sorted;
+}
+
+// Of the rows that come: others of the table may have greater ones.
+std::int64_t lastIdOf(ITable& source, ISelectionSet* selection, const ComPtr<IQueryFilter>& filter) {
+  ComPtr<ICursor> rows;
+  ComPtr<IRow> last;
+  const auto backwards = sortedById(filter, source, L" DESC");
+  check(selection ? selection->Search(backwards.get(), VARIANT_TRUE, rows.out())
+                  : source.Search(backwards.get(), VARIANT_TRUE, rows.out()));
+  const HRESULT found = rows->NextRow(last.out());
+  check(found);
+  return found == S_OK ? keyOf(*last) : store::noId;
 }
 
 }  // namespace
@@ -49,13 +71,11 @@ KeptIds::KeptIds(ITable& source, ITable& output, const ComPtr<IRowBuffer>& buffe
   keeper_->BeginKeepObjectIDs(L"");
 }
 
-bool KeptIds::areFree(ITable& source, ITable& output) {
+bool KeptIds::areFree(ITable& source, ISelectionSet* selection, const ComPtr<IQueryFilter>& filter,
+                      ITable& output) {
   if (lastingIdsOf(source) < 0 || lastingIdsOf(output) < 0) return false;
-  const auto rows = firstTableOf(&source);  // those of a join have its ids
-  store::GrowingTable* const from = growing(rows.get());
-  store::GrowingTable* const to = growing(&output);
-  const auto last = from && to ? from->lastRow() : std::nullopt;
-  return last && to->takesIdsUpTo(*last);
+  store::GrowingTable* const table = growing(output);
+  return table && table->takesIds([&] { return lastIdOf(source, selection, filter); });
 }
 
 KeptIds::~KeptIds() {
@@ -67,15 +87,12 @@ KeptIds::~KeptIds() {
 HRESULT KeptIds::take(IRow* row) const { return transfer_ ? transfer_->TakeValues(row, 1, &fields_) : S_OK; }
 
 ComPtr<IQueryFilter> inOrderOfIds(const ComPtr<IQueryFilter>& filter, ITable& source, ITable& output) {
-  BString own, id;
+  BString own;
   if (filter) check(filter->get_PostfixClause(own.out()));
   if (!own.IsEmpty() || lastingIdsOf(source) < 0 || keeperOf(source) != qiroRemoteDatabaseWorkspace ||
       keeperOf(output) != qiroLocalDatabaseWorkspace)
     return filter;
-  const auto ordered = filter ? cloneOf(filter) : create<IQueryFilter>(CLSID_QueryFilter);
-  check(source.get_OIDFieldName(id.out()));
-  check(ordered->put_PostfixClause((L"ORDER BY " + fromUtf8(store::identifier(id.view()))).c_str()));
-  return ordered;
+  return sortedById(filter, source, L"");
 }
 
 }  // namespace qiro
