@@ -164,7 +164,7 @@ TEST_F(RasterTools, CopiesKeepOpacityApartOrTellOfIt) {
       {L"infrared.tif", L"a.mrf", false}, {L"infrared.tif", L"a.img", false},
       {L"infrared.tif", L"a.png", true},  {L"clear.tif", L"b.mrf", false},
       {L"clear.tif", L"b.png", false},    {L"clear.tif", L"b.img", true},
-      {L"clear.tif", L"b.bil", false},    {L"infrared.tif", L"a.bsq", false},
+      {L"clear.tif", L"b.bil", true},     {L"infrared.tif", L"a.bsq", false},
   };
   for (const auto& [source, copy, isTold] : cases) {
     const std::string what = toUtf8(source) + " " + toUtf8(copy);
@@ -174,6 +174,7 @@ TEST_F(RasterTools, CopiesKeepOpacityApartOrTellOfIt) {
     run(std::string(hasOpacity ? "" : "! ") + "gdalinfo " + file(toUtf8(copy).c_str()) +
         " | grep -q ColorInterp=Alpha");
   }
+  run("gdalinfo " + file("b.bil") + " | grep -q ColorInterp=Blue");
 }
 
 // What lies beyond the edge of a map has no place on earth, though some systems name one.
