@@ -22,6 +22,8 @@ enum : std::int32_t {
   kNameInUse = 605,
 };
 
+constexpr HRESULT kLockedByOthers = HRESULT_FROM_WIN32(33);
+
 bool isInUse(IUnknown* dataset) {
   VARIANT_BOOL inUse = VARIANT_FALSE;
   const auto info = query<IDatasetEditInfo>(dataset);
@@ -94,8 +96,8 @@ HRESULT OutputRules::tell(const Fault& fault) const {
 HRESULT OutputRules::testOld(IUnknown* old) const {
   if (isInUse(old)) return tell(kMayNotBeDeleted, {path_});
   const HRESULT hr = proveUnused(utilities_, old);
-  if (FAILED(hr)) tell(kNoExclusiveLock, {});
-  return hr;
+  if (hr == kLockedByOthers) return tell(kNoExclusiveLock, {}), hr;
+  return FAILED(hr) ? tellThatItStays(hr) : hr;
 }
 
 HRESULT OutputRules::tellThatItStays(HRESULT why) const {

@@ -10,6 +10,7 @@
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/otherdisk.h"
+#include "tests/support/otherpeople.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -52,6 +53,20 @@ TEST_F(ManagementTools, CreateFileGDBSaysWhatStandsInItsWay) {
               std::string::npos);
   }
   EXPECT_TRUE(std::filesystem::exists(folder.path() / "town.gdb" / "notes.txt"));
+}
+
+TEST_F(ManagementTools, CreateFileGDBSaysThatTheOldOneIsProtected) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several people";
+  const TemporaryFolder office;
+  std::filesystem::permissions(office.path(), std::filesystem::perms::all);
+  const std::wstring place = office.path().wstring();
+  gp.put(L"overwriteoutput", true);
+  as(kAnna, [&] { EXPECT_EQ(run(L"CreateFileGDB_management", {place.c_str(), L"town"}), ""); });
+  as(kBen, [&] {
+    const std::string said = run(L"CreateFileGDB_management", {place.c_str(), L"town"});
+    EXPECT_NE(said.find("cannot be written"), std::string::npos) << said;
+    EXPECT_EQ(said.find("in use"), std::string::npos) << said;
+  });
 }
 
 TEST_F(ManagementTools, CreateFileGDBTakesThePlaceOfALinkAndSaysSo) {

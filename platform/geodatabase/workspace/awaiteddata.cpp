@@ -47,7 +47,9 @@ class Replacement::Nothing final : public Old {
     const bool isOfOthers =
         files_ && (files_->files().isTakenByOthers() ||
                    (!namesake_.empty() && nameLying(*workspace_, place_.name().str()) == namesake_));
-    if (isMade_ && !isOfOthers && place_.existing()) check(query<IDataset>(place_.open())->Delete());
+    const HRESULT gone = isMade_ && !isOfOthers ? removeMade() : S_OK;
+    // What cannot be opened goes by its files.
+    if (!files_) check(gone);
     if (files_) files_->bringBack();
     return {};
   }
@@ -63,6 +65,12 @@ class Replacement::Nothing final : public Old {
   }
 
  private:
+  HRESULT removeMade() const {
+    const KeptError why;
+    return answer([&] {
+      if (place_.existing()) check(query<IDataset>(place_.open())->Delete());
+    });
+  }
   // Where a server keeps no notes, what a dead process has begun stays.
   bool keepRow() {
     const KeptError quiet;
