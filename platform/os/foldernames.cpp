@@ -143,6 +143,15 @@ std::string FolderNames::entryNoCase(const std::string& name) const {
 }
 bool FolderNames::hasFileNoCase(const std::string& name) const { return find(name, true); }
 
+std::vector<std::string> FolderNames::filesBeginning(const std::string& start) const {
+  const std::string wanted = smallLettersOf(start);
+  std::vector<std::string> found;
+  std::string room;
+  for (const Entry& entry : entries_)
+    if (entry.isFile && inSmallLetters(entry.name, room).starts_with(wanted)) found.push_back(entry.name);
+  return found;
+}
+
 void FolderNames::eachFileNoCase(const std::function<void(std::string_view)>& visit) const {
   std::string room;
   for (const Entry& entry : entries_)

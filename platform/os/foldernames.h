@@ -23,6 +23,8 @@ class FolderNames {
   // The entry whose name is this one apart from letter case; empty for none.
   std::string entryNoCase(const std::string& name) const;
   bool hasFileNoCase(const std::string& name) const;
+  // The files whose names begin so apart from letter case.
+  std::vector<std::string> filesBeginning(const std::string& start) const;
   std::size_t count() const { return entries_.size(); }
   // Each file's name in small letters, in any order.
   void eachFileNoCase(const std::function<void(std::string_view)>& visit) const;

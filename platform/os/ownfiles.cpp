@@ -9,6 +9,7 @@
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
+#include "platform/os/sharedfiles.h"
 
 namespace qiro {
 namespace {
@@ -37,9 +38,10 @@ bool isSameFolder(const fs::path& one, const fs::path& other) {
 // Nothing is opened that could wait, begin something, or never end. What takes the file's place meanwhile is
 // no link either.
 Opened openOwn(std::wstring_view dataset, std::wstring_view file) {
-  const fs::path place = followed(toSystemPath(file));
-  if (!isSameFolder(folderOf(followed(toSystemPath(dataset))), folderOf(place))) {
-    errno = EACCES;
+  const fs::path data = toSystemPath(dataset), written = toSystemPath(file), place = followed(written);
+  const bool isElsewhere = !isSameFolder(folderOf(followed(data)), folderOf(place));
+  if (isElsewhere || isOfNamesake(data, written)) {
+    errno = isElsewhere ? EACCES : ENOENT;
     return Opened(-1);
   }
   const Opened folder(::open(folderOf(place).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
@@ -56,10 +58,10 @@ Opened openOwn(std::wstring_view dataset, std::wstring_view file) {
 }  // namespace
 
 bool isOwnFile(std::wstring_view dataset, std::wstring_view file) {
-  const fs::path place = followed(toSystemPath(file));
+  const fs::path data = toSystemPath(dataset), written = toSystemPath(file), place = followed(written);
   struct stat status;
   return ::lstat(place.c_str(), &status) == 0 && isPlain(status) &&
-         isSameFolder(folderOf(followed(toSystemPath(dataset))), folderOf(place));
+         isSameFolder(folderOf(followed(data)), folderOf(place)) && !isOfNamesake(data, written);
 }
 
 bool readOwnFile(std::wstring_view dataset, std::wstring_view file, std::string& bytes, std::size_t most) {

@@ -1,14 +1,18 @@
 #include "platform/os/sharedfiles.h"
 
 #include <algorithm>
+#include <array>
 #include <cctype>
 #include <fstream>
 #include <span>
 #include <string>
 #include <string_view>
 
+#include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "platform/os/foldernames.h"
+#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
@@ -18,22 +22,32 @@ namespace fs = std::filesystem;
 using Endings = std::span<const std::string_view>;
 
 constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr", ".stx"},
-                           kOfPlace[] = {".wld"}, kOfTiff[] = {".tfw"}, kOfJpeg[] = {".jgw"};
+                           kOfPlace[] = {".wld"}, kOfTiff[] = {".tfw"}, kOfJpeg[] = {".jgw"},
+                           kOfLetters[] = {".cpg"};
 constexpr std::string_view kCells[] = {".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
 constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".png",
                                           ".gif", ".bmp",  ".jp2", ".img",  ".asc"};
 // Those that read a system file; the second ones when their header does not tell the system.
 constexpr std::string_view kWithoutHeader[] = {".shp", ".asc", ".sdat"},
                            kWithHeader[] = {".bil", ".bip", ".bsq", ".flt"};
-constexpr std::string_view kTexts[] = {".csv", ".txt", ".tab", ".tsv"}, kTables[] = {".shp", ".dbf"};
+// Beside a shapefile a ".txt" mostly is a note for people: the letters of its ".cpg" are not that one's.
+constexpr std::string_view kTexts[] = {".csv", ".tab", ".tsv", ".txt"}, kTables[] = {".shp", ".dbf"};
+constexpr Endings kTextsWithLetters = Endings(kTexts).first(3);
 constexpr std::string_view kShapes[] = {".shp"}, kTiff[] = {".tif", ".tiff"}, kJpeg[] = {".jpg", ".jpeg"};
+
+// Indexes and documents that nothing else has, whatever lies there under the name.
+constexpr std::string_view kOfShapefiles[] = {".shx", ".qix", ".sbn", ".sbx", ".shp.xml", ".dbf.xml"};
+// Files that name the raster which they belong to, and how they begin.
+constexpr std::pair<std::string_view, std::string_view> kNaming[] = {{".aux", "EHFA_HEADER_TAG"},
+                                                                     {".tab", "!table"}};
 
 struct Reading {
   Endings files, readers;
 };
 constexpr Reading kReadings[] = {
-    {kOfSystem, kShapes}, {kOfSystem, kCells},   {kOfSystem, kPictures}, {kOfCells, kCells},
-    {kOfPlace, kCells},   {kOfPlace, kPictures}, {kOfTiff, kTiff},       {kOfJpeg, kJpeg},
+    {kOfSystem, kShapes}, {kOfSystem, kCells}, {kOfSystem, kPictures},
+    {kOfCells, kCells},   {kOfPlace, kCells},  {kOfPlace, kPictures},
+    {kOfTiff, kTiff},     {kOfJpeg, kJpeg},    {kOfLetters, kTextsWithLetters},
 };
 
 std::string withLetters(std::string_view text, int (*change)(int)) {
@@ -42,12 +56,16 @@ std::string withLetters(std::string_view text, int (*change)(int)) {
   return changed;
 }
 
+std::string endingOf(const fs::path& file) { return withLetters(file.extension().string(), std::tolower); }
+std::wstring textOf(const fs::path& name) { return fromUtf8(name.string()); }
+bool areAlike(const fs::path& one, const fs::path& other) { return equalNoCase(textOf(one), textOf(other)); }
+
 // The dataset beside this one with one of the endings; empty for none.
 fs::path neighbour(const fs::path& dataset, Endings endings, bool (*counts)(const fs::path&)) {
   for (const std::string_view ending : endings) {
     for (const std::string& written : {std::string(ending), withLetters(ending, std::toupper)}) {
       const fs::path other = fs::path(dataset).replace_extension(written);
-      if (ending != withLetters(dataset.extension().string(), std::tolower) && counts(other)) return other;
+      if (ending != endingOf(dataset) && counts(other)) return other;
     }
   }
   return {};
@@ -67,42 +85,105 @@ bool isHeaderWithSystem(const fs::path& header) {
          beginning == "ENVI";
 }
 
+// A dataset as it would be called in the letters of a file beside it: "A.tif" for "a.tif" and "A.tif.ovr", or "A.tfw".
+fs::path inLettersOf(const fs::path& file, const fs::path& dataset) {
+  const std::wstring name = textOf(dataset.filename()), written = textOf(file.filename());
+  for (const std::size_t size : {name.size(), textOf(dataset.stem()).size()}) {
+    const bool goesOn = written.size() > size && (written[size] == L'.' || written[size] == L'_');
+    if (goesOn && equalNoCase(written.substr(0, size), name.substr(0, size)))
+      return dataset.parent_path() / toUtf8(written.substr(0, size) + name.substr(size));
+  }
+  return dataset;
+}
+
 }  // namespace
 
+bool isOfNamesake(const fs::path& dataset, const fs::path& file) {
+  const fs::path other = inLettersOf(file, dataset);
+  if (other == dataset) return false;
+  const std::string ending = other.extension().string();
+  return std::ranges::any_of(
+      std::array{ending, withLetters(ending, std::tolower), withLetters(ending, std::toupper)},
+      [&](const std::string& written) {
+        std::error_code ignored;  // some drives tell no letters apart
+        const fs::path namesake = fs::path(other).replace_extension(written);
+        return isThere(namesake) && namesake != dataset && !fs::equivalent(namesake, dataset, ignored);
+      });
+}
+
 bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
-  if (file.stem() != dataset.stem()) return false;
-  const std::string ending = withLetters(file.extension().string(), std::tolower);
-  const std::string own = withLetters(dataset.extension().string(), std::tolower);
+  if (isOfNamesake(dataset, file)) return true;
+  const fs::path written = inLettersOf(file, dataset);
+  if (file.stem() != written.stem()) return false;
+  const std::string ending = endingOf(file);
+  const auto isBeside = [&](Endings others) { return !neighbour(written, others, isThere).empty(); };
   // What describes a table of texts describes all of that name, and a shapefile has its letters told alike.
-  const bool isOfText = std::ranges::count(kTexts, own) > 0;
-  if (isOfText && !neighbour(dataset, kTexts, isThere).empty()) return true;
-  if (isOfText && ending == ".cpg" && !neighbour(dataset, kTables, isThere).empty()) return true;
+  const bool isOfText = std::ranges::count(kTexts, endingOf(dataset)) > 0;
+  if (isOfText && (isBeside(kTexts) || (ending == kOfLetters[0] && isBeside(kTables)))) return true;
   return std::ranges::any_of(kReadings, [&](const Reading& reading) {
-    return std::ranges::count(reading.files, ending) > 0 &&
-           !neighbour(dataset, reading.readers, isThere).empty();
+    return std::ranges::count(reading.files, ending) > 0 && isBeside(reading.readers);
   });
 }
 
-std::vector<std::string> leftToNobody(const fs::path& dataset, std::vector<std::string> left) {
-  const auto isCalledSo = [&](const fs::path& file) { return file.stem() == dataset.stem(); };
-  if (std::ranges::none_of(left, isCalledSo)) return left;
-  std::error_code error;
-  for (fs::directory_iterator entry(dataset.parent_path(), error), end; !error && entry != end;
-       entry.increment(error)) {
-    const fs::path name = entry->path().filename();
-    std::error_code ignored;
-    if (!isCalledSo(name) || std::ranges::count(left, name.string()) > 0 || entry->is_directory(ignored))
-      continue;
-    std::erase_if(left, isCalledSo);
-    return left;
+namespace {
+
+// A shapefile and its table are one dataset.
+bool isOfDataset(const fs::path& file, const fs::path& dataset) {
+  const auto isOfTable = [](const fs::path& one) { return std::ranges::count(kTables, endingOf(one)) > 0; };
+  return areAlike(file, dataset.filename()) ||
+         (areAlike(file.stem(), dataset.stem()) && isOfTable(file) && isOfTable(dataset));
+}
+
+// How a file of this kind begins, if it names the raster that it belongs to.
+std::string_view beginningOfNaming(const fs::path& file) {
+  const auto kind = std::ranges::find(kNaming, endingOf(file), [](const auto& each) { return each.first; });
+  return kind == std::end(kNaming) ? std::string_view() : kind->second;
+}
+bool namesOther(const fs::path& file, const fs::path& dataset) {
+  const std::string_view beginning = beginningOfNaming(file);
+  const std::string name = withLetters(dataset.filename().string(), std::tolower);
+  std::string bytes;
+  if (beginning.empty()) return false;
+  return !readOwnFile(textOf(dataset), textOf(file), bytes) || !bytes.starts_with(beginning) ||
+         withLetters(bytes, std::tolower).find(name) == std::string::npos;
+}
+
+// Whatever else is called so.
+bool isNobodyElses(const std::string& file, const fs::path& dataset) {
+  const std::string whole = dataset.filename().string(), small = withLetters(file, std::tolower);
+  const auto isEnd = [&](std::string_view ending) { return small.ends_with(ending); };
+  return areAlike(file.substr(0, whole.size()), whole) || !beginningOfNaming(file).empty() ||
+         std::ranges::any_of(kOfShapefiles, isEnd);
+}
+
+}  // namespace
+
+std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector<std::string>& beside) {
+  const fs::path folder = dataset.has_parent_path() ? dataset.parent_path() : ".";
+  const auto isBeside = [&](const std::string& file) {
+    return std::ranges::any_of(beside, [&](const std::string& name) { return areAlike(name, file); });
+  };
+  std::error_code unreadable;
+  const auto names = FolderNames::in(folder, unreadable);
+  std::vector<std::string> left;
+  bool isNameOfOthers = false;
+  for (const char* const next : {".", "_"}) {
+    for (const std::string& file : names->filesBeginning(dataset.stem().string() + next)) {
+      if (isOfDataset(file, dataset)) return {};
+      if (isBeside(file) && !namesOther(folder / file, dataset))
+        left.push_back(file);
+      else if (areAlike(fs::path(file).stem(), dataset.stem()))
+        isNameOfOthers = true;
+    }
   }
+  if (isNameOfOthers)
+    std::erase_if(left, [&](const std::string& file) { return !isNobodyElses(file, dataset); });
   return left;
 }
 
 bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   // More programs read system files than are known here.
-  const bool isSystem = withLetters(file.extension().string(), std::tolower) == kOfSystem[0];
-  return !isReadByOthers(dataset, file) && !(isSystem && isThere(file));
+  return !isReadByOthers(dataset, file) && !(endingOf(file) == kOfSystem[0] && isThere(file));
 }
 
 void refuseOtherHeader(const fs::path& dataset, const fs::path& comingFrom) {
@@ -126,7 +207,7 @@ void refuseOtherHeader(const fs::path& dataset, const fs::path& comingFrom) {
 }
 
 bool readsSystemFile(const fs::path& dataset) {
-  const std::string ending = withLetters(dataset.extension().string(), std::tolower);
+  const std::string ending = endingOf(dataset);
   if (!isThere(dataset)) return false;
   if (std::ranges::count(kWithoutHeader, ending) > 0) return true;
   const fs::path own = dataset.string() + ".hdr", header = fs::path(dataset).replace_extension(".hdr");

@@ -1,5 +1,9 @@
-// Files that several datasets of one name read: "a.prj" tells the coordinate system of "a.shp" and "a.bil".
-// They stay until the last of these goes.
+// Which files of a folder belong to which data there.
+//
+// - "relief.tif.ovr" has the whole name of its raster: it is nobody else's.
+// - "a.prj" tells the coordinate system of "a.shp" and "a.bil", and "a.wld" may say something of whatever is called "a",
+//   known here or not. Such files stay until the last of these goes.
+// - In other letters, "A.tif.ovr" is read with "a.tif" as long as there is no "A.tif". Then it is that one's.
 #pragma once
 
 #include <filesystem>
@@ -8,11 +12,14 @@
 
 namespace qiro {
 
-// Whether another dataset beside this one reads the file too.
+// Whether the file belongs to another dataset, which is called like this one in other letters.
+bool isOfNamesake(const std::filesystem::path& dataset, const std::filesystem::path& file);
+// The same for all others that read the file too.
 bool isReadByOthers(const std::filesystem::path& dataset, const std::filesystem::path& file);
-// Of the files that a dataset has left which is gone, those that are nobody else's. "relief.wld" may belong to whatever else is
-// called "relief", known here or not; "relief.tif.ovr" does not.
-std::vector<std::string> leftToNobody(const std::filesystem::path& dataset, std::vector<std::string> left);
+// What a dataset that is gone has left, and would be read with the next one: of the names that files beside it may have,
+// those that lie there, in any letters, and are nobody else's. Empty where the dataset lies there.
+std::vector<std::string> leftToNobody(const std::filesystem::path& dataset,
+                                      const std::vector<std::string>& beside);
 // Whether the file can come to lie beside a dataset, in place of one that is there, and nothing else changes.
 bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::path& file);
 

@@ -138,25 +138,46 @@ AsideFiles::Names namesOfRaster(const std::wstring& path) {
 }
 
 std::vector<std::string> leftBesideRaster(const std::wstring& path) {
-  if (FileExists(path)) return {};
-  return leftToNobody(toSystemPath(path), namesOfRaster(path).old);
+  const fs::path raster = pathOfNew(path);
+  const std::string name = raster.filename().string(), stem = raster.stem().string();
+  std::vector<std::string> beside;
+  for (const RasterSideFile& side : besideRasters())
+    if (side.isBehindName) beside.push_back(name + toUtf8(side.ending));
+  for (const std::wstring& world : worldFilesOf(fromUtf8(name))) beside.push_back(toUtf8(world));
+  for (const char* const ending : {".aux", ".rrd", ".rde", ".tab", ".imd", ".rpb", "_rpc.txt"})
+    beside.push_back(stem + ending);
+  const RasterFormat* const format = rasterFormatOfFile(path);
+  const bool isOfPlainCells = format && format->driver && std::string_view(format->driver) == "ENVI";
+  for (const char* const ending : {".hdr", ".prj", ".clr", ".stx"})
+    if (isOfPlainCells) beside.push_back(stem + ending);
+  return leftToNobody(raster, beside);
 }
 
-void keepPlaceBesideOthers(const fs::path& target, const fs::path& draft) {
+namespace {
+
+// World files that other rasters read too stay for those, and the new one says by itself where it lies.
+void keepPlaceBesideOthers(const fs::path& target, const fs::path& draft,
+                           const std::vector<std::string>& going) {
   const fs::path shared = fs::path(target).replace_extension(".wld");
   const bool bringsOne = isThere(fs::path(draft).replace_extension(".wld"));
-  if (!target.has_extension() || !isThere(shared) || bringsOne) return;
-  const bool isNew = !isThere(target);
-  if (isReadByOthers(target, shared) ||
-      (isNew && std::ranges::count(leftBesideRaster(textOf(target)), shared.filename().string()) == 0))
+  const bool stays = isThere(shared) && std::ranges::count(going, shared.filename().string()) == 0;
+  if (target.has_extension() && stays && !bringsOne)
     raster::engine().keepPlaceBeside(textOf(shared), textOf(draft));
+}
+
+}  // namespace
+
+void keepRaster(DraftFiles& files, const fs::path& target, const std::vector<std::string>& old) {
+  const fs::path draft = files.place() / target.filename();
+  refuseOtherSystem(target, draft);
+  refuseOtherHeader(target, draft);
+  keepPlaceBesideOthers(target, draft, old);
+  old.empty() ? files.keep(target.filename()) : files.keepInsteadOf(old, target.filename());
 }
 
 void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   const std::vector<std::wstring> files = filesOfRaster(from);
   const fs::path raster = toSystemPath(files.front()), target = pathOfNew(to);
-  refuseOtherSystem(target, raster);
-  refuseOtherHeader(target, raster);
   DraftFiles renamed(raster.parent_path());
   // The same file in other letters is no other one.
   if (isThere(target) && !equalNoCase(textOf(target), textOf(raster)))
@@ -174,8 +195,7 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
       putTwice(part, renamed.place() / (areNamed ? part : copy).filename());
   }
   if (areNamed) renameBegunFiles(renamed.place() / raster.filename(), renamed.place() / target.filename());
-  keepPlaceBesideOthers(target, renamed.place() / target.filename());
-  renamed.keepInsteadOf(old, target.filename());
+  keepRaster(renamed, target, old);
 }
 
 static constexpr const wchar_t* kLostEnd = L"the end of the picture, which its file has lost";

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/os/asidefiles.h"
+#include "platform/os/draftfiles.h"
 #include "platform/raster/rasterengine.h"
 
 namespace qiro {
@@ -21,13 +22,12 @@ void saveRasterFiles(const std::vector<std::wstring>& files);
 
 // The files of a raster by name, for when it goes: those that another dataset needs too stay.
 AsideFiles::Names namesOfRaster(const std::wstring& path);
-// What a raster that is gone has left under its name: statistics, masks, pyramids, a place. They would count for the next
-// one, and go as if the old one lay there. Empty where one does.
+// What a raster that is gone has left: statistics, masks, pyramids, a place. They go as if the old one lay there. Empty
+// where one does.
 std::vector<std::string> leftBesideRaster(const std::wstring& path);
 
-// For a raster that comes to the place of `target`. World files there that other rasters read too stay for those, and the
-// new one says by itself where it lies.
-void keepPlaceBesideOthers(const std::filesystem::path& target, const std::filesystem::path& draft);
+// The files of a new raster take their places, and the old ones there go in the same step.
+void keepRaster(DraftFiles& files, const std::filesystem::path& target, const std::vector<std::string>& old);
 
 // All or none. Throws when a name is taken.
 void renameRasterFiles(const std::wstring& from, const std::wstring& to);

@@ -106,18 +106,7 @@ class RasterFolder final : public RasterStore {
     const auto draft = takeDraft(path);
     const fs::path target = toSystemPath(folder_) / toUtf8(name);
     const bool isTaken = AsideFiles::isAwaited(target) ? fs::exists(target) : FileExists(place(name));
-    const bool hasLeft = !isTaken && !leftBesideRaster(place(name)).empty();
-    const auto old = isTaken ? setAside(name) : hasLeft ? awaitNew(name) : nullptr;
-    try {
-      refuseOtherSystem(target, fs::path(toUtf8(path)));
-      refuseOtherHeader(target, fs::path(toUtf8(path)));
-      keepPlaceBesideOthers(target, fs::path(toUtf8(path)));
-      draft->keep(toUtf8(name));
-    } catch (...) {
-      if (old) old->bringBack();
-      throw;
-    }
-    if (old) old->drop();
+    keepRaster(*draft, target, isTaken ? namesOfRaster(ownPathOf(name)).old : leftBesideRaster(place(name)));
     return name;
   }
   std::optional<HiddenFolder::Turn> turnAt(std::wstring_view name) override {

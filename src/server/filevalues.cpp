@@ -78,9 +78,9 @@ void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
 // The files of a new raster take the place of the old one and of all that lay beside it, in one step.
 void placeRaster(DraftFiles& files, const FileSystemPath& target) {
   if (isFolder(target.view())) throw Failure{E_FAIL, L"'" + target.str() + L"' is a folder."};
-  const std::string name = toSystemPath(target.view()).filename().string();
-  const std::vector<std::string> old = namesOfRaster(target.str()).old;
-  old.empty() ? files.keep(name) : files.keepInsteadOf(old, name);
+  const bool isTaken = FileExists(target.view());
+  keepRaster(files, toSystemPath(target.view()),
+             isTaken ? namesOfRaster(target.str()).old : leftBesideRaster(target.str()));
 }
 
 // What has been received, which is where it says, or a file of this machine.

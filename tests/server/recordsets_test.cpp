@@ -1,6 +1,8 @@
 // Record sets and files as values: filled from data, projected, sent, and written again.
 #include "qiro/server/recordsets.h"
 
+#include <fstream>
+
 #include "platform/gp/utilities.h"
 #include "platform/json/json.h"
 #include "platform/os/files.h"
@@ -8,8 +10,10 @@
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/server/filevalues.h"
+#include "qiro/server/transport.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/loopbackserver.h"
+#include "tests/support/rasters.h"
 
 namespace qiro {
 namespace {
@@ -178,6 +182,30 @@ TEST_F(ServiceValues, BringTheAttributeTablesOfRasters) {
   ASSERT_OK(raster->get_AttributeTable(table.out()));
   ASSERT_TRUE(table);
   EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 1 2");
+}
+
+// "sheet.wld" says where "sheet.jpg" lies, or where one lay that is gone.
+TEST_F(ServiceValues, PutPicturesWhereTheyLayWhateverIsThere) {
+  const auto value = create<IGPRasterData>(CLSID_GPRasterData);
+  const auto picture = [&](const char* name) {
+    run("gdal_create -q -of PNG -outsize 9 9 -bands 3 '" + (folder.path() / name).string() + "'");
+  };
+  picture("sent.png");
+  ComPtr<IGDSData> data;
+  ComPtr<IDataElement> element;
+  FileSystemPath sent(folder.file(L"sent.png"));
+  ASSERT_OK(GPServerUtil::LoadGDSData(sent, qiroGDSTransportTypeEmbedded, data.out()));
+  value->put_Format(L"png");
+  value->putref_Data(data.get());
+  for (const bool isOfOthers : {false, true}) {
+    if (isOfOthers) picture("sheet.jpg");
+    std::filesystem::remove(folder.path() / "sheet.png");
+    std::ofstream(folder.path() / "sheet.wld") << "7\n0\n0\n-7\n7000\n7000\n";
+    FileSystemPath target(folder.file(L"sheet.png"));
+    ASSERT_OK(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()));
+    EXPECT_EQ(run("gdalinfo '" + narrow(target.view()) + "'").find("700"), std::string::npos);
+    EXPECT_EQ(FileExists(folder.file(L"sheet.wld")), isOfOthers);
+  }
 }
 
 // What lay beside the old raster would be taken for the new one's: its table, and its statistics.

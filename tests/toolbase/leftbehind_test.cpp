@@ -1,6 +1,7 @@
 // Data that is damaged, or gone but for what lay beside it: new data takes its place as if it were whole. GDAL's tools judge.
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspacefactories.h"
+#include "platform/raster/rasterengine.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/rasters.h"
 #include "tests/support/sizeddata.h"
@@ -29,9 +30,11 @@ constexpr char
         "echo 1252 > current.cpg; echo 'LOCAL_CS[\"elsewhere\"]' > current.prj; rm -f current.shp "
         "current.shx current.dbf",
     kBesideRaster[] =
-        "gdaladdo -q -ro current.tif 2 && gdalinfo -stats current.tif >/dev/null && "
+        "gdaladdo -q -ro --config USE_RRD YES current.tif 4 && mv current.aux old && "
+        "gdaladdo -q -ro current.tif 2 && mv old current.aux && gdalinfo -stats current.tif >/dev/null && "
         "gdal_translate -q -ot Byte -mo INTERNAL_MASK_FLAGS_1=2 current.tif mask.tif && "
         "mv mask.tif current.tif.msk && rm -f mask.tif.aux.xml && echo '<old/>' > current.tif.xml && "
+        "echo damaged | tee current.tif.msk.ovr current.imd > current_rpc.txt && "
         "printf '7\\n0\\n0\\n-7\\n7000\\n7000\\n' | tee current.tfw > current.wld && rm current.tif";
 const Data kData[] = {
     {"shapefile", L"current.shp", DataKind::features, 3, kBesideShapes,
@@ -65,12 +68,15 @@ TEST_P(LeftBehind, DoesNotCountForTheNextDataOfItsName) {
   const TemporaryFolder clean;
   write(clean);
   const std::string wanted = seenIn(clean);
-  for (const auto make : {&write, &replace, &rename}) {
-    const TemporaryFolder folder;
-    write(folder);
-    in(folder, GetParam().leave);
-    make(folder);
-    EXPECT_EQ(seenIn(folder), wanted);
+  for (const char* const letters : {"true", "for file in *; do mv $file $(echo $file | tr a-z A-Z); done"}) {
+    for (const auto make : {&write, &replace, &rename}) {
+      const TemporaryFolder folder;
+      write(folder);
+      in(folder, GetParam().leave);
+      in(folder, letters);
+      make(folder);
+      EXPECT_EQ(seenIn(folder), wanted) << letters;
+    }
   }
 }
 
@@ -105,16 +111,60 @@ TEST_P(LeftBehind, StaysWhereItMayBelongToOthers) {
   EXPECT_EQ(in(folder, place), in(clean, place));
 }
 
+void save(const TemporaryFolder& folder, const wchar_t* name, const wchar_t* format) {
+  const auto picture = relief({.type = PixelU8, .noData = {}});
+  ComPtr<IWorkspace> workspace;
+  ComPtr<IRasterDataset> saved;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, workspace.out()));
+  EXPECT_OK(query<IRasterSaveAs>(picture)->SaveAs(name, workspace.get(), format, nullptr, saved.out()));
+}
+
+TEST(LeftHeaders, DoNotCountForNewCells) {
+  const TemporaryFolder clean, folder;
+  in(folder, "for part in hdr prj clr stx; do echo 'NBITS 16' > sheet.$part; done");
+  const std::string look = "ls -A; gdalinfo sheet.bil";
+  save(clean, L"sheet.bil", L"BIL");
+  save(folder, L"sheet.bil", L"BIL");
+  EXPECT_EQ(in(folder, look), in(clean, look));
+}
+
+// Programs of others may have put them there: names are told apart by letter case.
+TEST(RastersInOtherLetters, KeepTheirFilesAndGiveNone) {
+  const TemporaryFolder folder;
+  const auto write = [&](const wchar_t* name) {
+    replaceSized(Place::at(folder.file(name).c_str(), L"", DataKind::raster), DataKind::raster, 600);
+  };
+  write(L"A.tif");
+  in(folder,
+     "gdaladdo -q -ro A.tif 2 && gdalinfo -stats A.tif && "
+     "printf '7\\n0\\n0\\n-7\\n7000\\n7000\\n' > A.tfw && cp A.tif a.tif");
+  const std::string before = in(folder, "cksum A.*");
+  for (int i = 0; i < 2; ++i) {
+    const auto made = raster::engine().open(folder.file(L"a.tif"));
+    EXPECT_EQ(made->pyramidLevels(), 0);
+    EXPECT_EQ(made->files().size(), 1);
+    write(L"a.tif");
+    EXPECT_EQ(in(folder, "cksum A.*"), before);
+  }
+}
+
+// A link that belongs to others stays, and nothing is read with it: so the new raster cannot be opened.
+TEST(RefusedRasters, AreNotLeftBehind) {
+  const TemporaryFolder folder;
+  const std::string before = in(folder, "touch current.dwg && ln -s /etc/hostname current.wld && ls -A");
+  const Place place = Place::at(folder.file(L"current.tif").c_str(), L"", DataKind::raster);
+  ReplacedOutputs run(true);
+  ComPtr<IRasterDataset> saved;
+  EXPECT_TRUE(FAILED(query<IRasterSaveAs>(relief())->SaveAs(place.name(), place.workspace().get(), L"TIFF",
+                                                            nullptr, saved.out())));
+  EXPECT_NE(pendingError().find("current.wld"), std::string::npos);
+  EXPECT_EQ(run.finish(E_FAIL, nullptr), E_FAIL);
+  EXPECT_EQ(in(folder, "ls -A"), before);
+}
+
 // "sheet.wld" says where "sheet.jpg" lies, and would say it of "sheet.png", too.
 TEST(WorldFiles, OfOtherPicturesStayAndMoveNoNewOne) {
-  const auto picture = relief({.type = PixelU8, .noData = {}});
-  const auto save = [&](const TemporaryFolder& folder, const wchar_t* name, const wchar_t* format) {
-    ComPtr<IWorkspace> workspace;
-    ComPtr<IRasterDataset> saved;
-    ASSERT_OK(create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory)
-                  ->OpenFromFile(folder.path().wstring().c_str(), 0, workspace.out()));
-    EXPECT_OK(query<IRasterSaveAs>(picture)->SaveAs(name, workspace.get(), format, nullptr, saved.out()));
-  };
   const struct {
     const wchar_t *name, *format;
   } kPictures[] = {

@@ -16,6 +16,7 @@
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 #include "platform/text/string.h"
@@ -128,6 +129,13 @@ std::vector<std::string> shortNames(const std::vector<FieldInfo>& fields) {
   return names;
 }
 
+std::string encodedName(const std::string& name, const TextEncoding& encoding) {
+  if (const auto bytes = encoding.fromUtf8(name)) return *bytes;
+  throw Failure{E_INVALIDARG, L"The field name '" + fromUtf8(name) +
+                                  L"' has letters that the table cannot keep: it is in the encoding " +
+                                  fromUtf8(encoding.name()) + L"."};
+}
+
 std::string descriptorOf(const FieldInfo& field, std::string name) {
   const Form form = formOf(field);
   name.resize(11, '\0');
@@ -182,10 +190,14 @@ Failure doesNotFit(const FieldInfo& field) {
 
 void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fields) {
   const std::vector<std::string> names = shortNames(fields);
+  const std::filesystem::path rows = toUtf8(base + L".dbf"), letters = toUtf8(base + L".cpg");
+  // Where it tells the letters of a table of texts, too, it stays, and counts for both.
+  const bool areTold = isReadByOthers(rows, letters) && isThere(base + L".cpg");
+  const TextEncoding encoding = areTold ? encodingOf(base, 0) : TextEncoding("UTF-8");
   std::string descriptors;
   std::size_t rowSize = 1;
   for (std::size_t i = 0; i < fields.size(); ++i) {
-    descriptors += descriptorOf(fields[i], names[i]);
+    descriptors += descriptorOf(fields[i], encodedName(names[i], encoding));
     rowSize += formOf(fields[i]).width;
   }
   constexpr std::size_t kMost = std::numeric_limits<std::uint16_t>::max();
@@ -207,7 +219,7 @@ void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fie
   appendLittle(head, static_cast<std::uint16_t>(rowSize));
   head.resize(kHeader, '\0');
   RandomFile(base + L".dbf", RandomFile::Mode::create).write(0, head + descriptors + '\r' + kEnd);
-  writeFileBeside(toUtf8(base + L".dbf"), toUtf8(base + L".cpg"), "UTF-8");
+  if (!areTold) writeFileBeside(rows, letters, "UTF-8");
 }
 
 DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)
@@ -465,9 +477,8 @@ std::string DbfFile::headOfCopy(const Changes& changes, RowChange& row) {
   if (changes.added) {
     std::vector<FieldInfo> fields = infos_;
     fields.push_back(*changes.added);
-    const auto name = encoding_.fromUtf8(shortNames(fields).back());
-    if (!name) throw doesNotFit(*changes.added);
-    head.insert(kHeader + columns_.size() * kDescriptor, descriptorOf(*changes.added, *name));
+    head.insert(kHeader + columns_.size() * kDescriptor,
+                descriptorOf(*changes.added, encodedName(shortNames(fields).back(), encoding_)));
     row.added.assign(formOf(*changes.added).width, ' ');
   }
   if (changes.dropped) {

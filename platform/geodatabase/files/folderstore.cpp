@@ -445,8 +445,10 @@ class ShapefileFolder final : public FolderStore {
   }
   // What others read too stays, and the new place gets its own.
   void renameFiles(const std::wstring& from, const std::wstring& to) const {
-    const std::filesystem::path target(toUtf8(to + L".shp"));
-    refuseOtherSystem(target, toSystemPath(store::partOf(from, L".shp")));
+    const std::filesystem::path target(toUtf8(to + L".shp")),
+        shapes = toSystemPath(store::partOf(from, L".shp"));
+    refuseOtherSystem(target, shapes);
+    refuseOtherHeader(target, shapes);
     DraftFiles renamed(folder());
     for (const wchar_t* ending : parts()) {
       const std::wstring part = store::partOf(from, ending);
@@ -469,18 +471,9 @@ class ShapefileFolder final : public FolderStore {
     }
     return names;
   }
-  // What a dataset that is gone has left: it would count as that of the next one, and goes as if the old one lay there.
+  // What a dataset that is gone has left goes as if the old one lay there.
   std::vector<std::string> leftBeside(const std::wstring& base) const {
-    const bool isData = FileExists(base + L".shp") || FileExists(base + L".dbf");
-    if (isData) return {};
-    const std::vector<std::string> all = namesOf(base).old;
-    std::vector<std::string> left = leftToNobody(folder() / fileNameOf(base + L".shp"), all);
-    // Nothing else has indexes of shapes, and the next ones would be missed by them.
-    for (const wchar_t* const ending : {L".shx", L".qix", L".sbn", L".sbx"}) {
-      const std::string name = fileNameOf(store::partOf(base, ending));
-      if (std::ranges::count(all, name) > std::ranges::count(left, name)) left.push_back(name);
-    }
-    return left;
+    return leftToNobody(folder() / fileNameOf(base + L".shp"), namesOf(base).mayCome);
   }
   bool isListed(std::wstring_view name) const override {
     return endsWith(name, L".shp") ||

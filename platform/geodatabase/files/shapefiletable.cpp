@@ -233,7 +233,9 @@ ShapefileTable::~ShapefileTable() {
 }
 
 void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
-  const bool isSystemShared = isReadByOthers(toUtf8(base + L".shp"), toUtf8(base + L".prj"));
+  std::vector<std::wstring> own;
+  for (const wchar_t* const ending : {L".shp", L".shx", L".dbf", L".cpg", L".prj"})
+    if (!isReadByOthers(toUtf8(base + L".shp"), toUtf8(base + ending))) own.push_back(base + ending);
   try {
     if (info.shape >= 0) {
       const ShapeColumn shape =
@@ -245,8 +247,7 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
     }
     DbfFile::create(base, attributesOf(info));
   } catch (...) {
-    for (const wchar_t* ending : {L".shp", L".shx", L".dbf", L".cpg"}) DeleteFileW(base + ending);
-    if (!isSystemShared) DeleteFileW(base + L".prj");
+    for (const std::wstring& file : own) DeleteFileW(file);
     throw;
   }
 }

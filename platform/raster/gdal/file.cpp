@@ -7,6 +7,7 @@
 #include <cmath>
 #include <filesystem>
 
+#include "platform/base/characters.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
@@ -276,7 +277,8 @@ class File final : public RasterFile, public DatasetSource {
   // The description of a scene lies beside all its bands: it is nobody's own.
   static bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
     const fs::path own(toUtf8(raster)), other(toUtf8(file));
-    return other.filename().string().starts_with(own.stem().string() + ".");
+    const std::string stem = own.stem().string(), name = other.filename().string();
+    return name.starts_with(stem + ".") || equalNoCase(fromUtf8(name), fromUtf8(stem + "_rpc.txt"));
   }
 
   // From now on the cells are those of another dataset, as the layout says.

@@ -15,6 +15,7 @@
 #include "platform/base/characters.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/foreigncells.h"
@@ -126,6 +127,7 @@ class FilesBeside {
   }
 
   void add(const fs::directory_entry& entry, const std::string& file, const std::wstring& name, bool isNear) {
+    if (isNear && isOfNamesake(raster_, entry.path())) return;
     std::error_code error;
     const bool isPlain = !entry.is_symlink(error) && entry.is_regular_file(error);
     if (isPlain || (isNear && isOwnFile(path_, fromUtf8(entry.path().string())))) {

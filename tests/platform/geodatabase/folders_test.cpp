@@ -522,6 +522,28 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "western.cpg"));
 }
 
+// ".cpg" tells the letters of both. Copying "towns.csv" to "towns.dbf" is usual.
+TEST_F(Folders, TextTablesAreReadAsBeforeBesideNewTablesOfTheirName) {
+  std::ofstream(folder.path() / "towns.csv") << "n\nK\xF6ln\n";
+  std::ofstream(folder.path() / "towns.cpg") << "1252";
+  const auto texts = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  const auto nameIn = [](const ComPtr<IFeatureWorkspace>& workspace, const wchar_t* table) {
+    ComPtr<ITable> towns;
+    ComPtr<IRow> row;
+    EXPECT_OK(workspace->OpenTable(table, towns.out()));
+    EXPECT_OK(towns->GetRow(0, row.out()));
+    return std::wstring(valueOf(row.get(), L"n").text().view());
+  };
+  ComPtr<ITable> towns;
+  ASSERT_OK(texts->OpenTable(L"towns.csv", towns.out()));
+  copyTable(*towns, L"towns.dbf", *query<IWorkspace>(shapefiles()));
+  EXPECT_EQ(nameIn(shapefiles(), L"towns.dbf"), L"K\u00F6ln");
+  EXPECT_EQ(nameIn(texts, L"towns.csv"), L"K\u00F6ln");
+  ASSERT_OK(shapefiles()->OpenTable(L"towns.dbf", towns.out()));
+  ASSERT_OK(query<IDataset>(towns)->Delete());
+  EXPECT_EQ(nameIn(texts, L"towns.csv"), L"K\u00F6ln");
+}
+
 // Next month's names are longer, and the table that came from this month's file takes them. dBASE files stay narrow.
 TEST_F(Folders, TextsOfAFileHaveRoomInAGeodatabase) {
   std::ofstream(folder.path() / "towns.csv") << "name,pop\nEms,7\n";

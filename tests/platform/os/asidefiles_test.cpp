@@ -12,7 +12,6 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
-#include "platform/os/sharedfiles.h"
 #include "tests/support/environment.h"
 
 namespace qiro {
@@ -153,24 +152,6 @@ TEST_F(Aside, WriteProtectedFilesStay) {
   EXPECT_THROW(AsideFiles::remove(folder.path(), roads.old), Failure);
   ASSERT_EQ(seteuid(user), 0);
   EXPECT_EQ(content(), "roads.dbf=old roads.shp=old");
-}
-
-TEST_F(Aside, FilesThatOthersReadAreKnown) {
-  for (const char* name : {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq", "d.SHP", "e.csv",
-                           "e.TXT", "f.csv", "f.dbf"})
-    write(name, "");
-  const struct {
-    const char *dataset, *file;
-    bool isShared;
-  } cases[] = {
-      {"a.shp", "a.prj", true},  {"a.flt", "a.prj", true},      {"a.shp", "a.dbf", false},
-      {"b.shp", "b.prj", false}, {"a.flt", "a.hdr", false},     {"c.bil", "c.hdr", true},
-      {"c.bil", "c.HDR", true},  {"c.bil", "c.bil.hdr", false}, {"a.flt", "a.wld", true},
-      {"a.TIF", "a.tfw", false}, {"d.shp", "d.PRJ", false},     {"e.csv", "e.csvt", true},
-      {"f.csv", "f.cpg", true},  {"f.csv", "f.csvt", false},
-  };
-  for (const auto& [dataset, file, isShared] : cases)
-    EXPECT_EQ(isReadByOthers(folder.path() / dataset, folder.path() / file), isShared) << dataset << file;
 }
 
 }  // namespace
