@@ -45,6 +45,11 @@ DraftFiles::DraftFiles(const fs::path& folder) : folder_(folder), hidden_(folder
 DraftFiles::~DraftFiles() { hidden_.remove(); }
 
 fs::path DraftFiles::place() const { return hidden_.path() / kDraft; }
+fs::path DraftFiles::placeOf(const fs::path& file) {
+  for (fs::path folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path())
+    if (HiddenFolder::isHolder(folder)) return folder.parent_path() / file.filename();
+  return file;
+}
 
 void DraftFiles::keep(const std::string& main) {
   AsideFiles::waitForOthers(folder_, main);

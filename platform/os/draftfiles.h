@@ -23,6 +23,8 @@ class DraftFiles {
   DraftFiles& operator=(const DraftFiles&) = delete;
 
   std::filesystem::path place() const;
+  // Where a file that is written there is to lie; its own path for all others.
+  static std::filesystem::path placeOf(const std::filesystem::path& file);
   // Throws, with none of them there, when the name of `main` is taken. Others replace what is left beside it.
   void keep(const std::string& main);
   // The same, and files that are there go in the same step: so a dataset gets another name, with its files

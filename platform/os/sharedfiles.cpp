@@ -148,6 +148,15 @@ bool namesOther(const fs::path& file, const fs::path& dataset) {
          withLetters(bytes, std::tolower).find(name) == std::string::npos;
 }
 
+// It describes data, and is none that could need others.
+bool isDescription(const fs::path& file) {
+  const std::string ending = endingOf(file);
+  return std::ranges::count(kOfShapefiles, ending) > 0 ||
+         std::ranges::any_of(kReadings, [&](const Reading& reading) {
+           return std::ranges::count(reading.files, ending) > 0;
+         });
+}
+
 // Whatever else is called so.
 bool isNobodyElses(const std::string& file, const fs::path& dataset) {
   const std::string whole = dataset.filename().string(), small = withLetters(file, std::tolower);
@@ -172,7 +181,7 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
       if (isOfDataset(file, dataset)) return {};
       if (isBeside(file) && !namesOther(folder / file, dataset))
         left.push_back(file);
-      else if (areAlike(fs::path(file).stem(), dataset.stem()))
+      else if (areAlike(fs::path(file).stem(), dataset.stem()) && !isDescription(file))
         isNameOfOthers = true;
     }
   }

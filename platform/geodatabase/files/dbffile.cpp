@@ -13,6 +13,7 @@
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/replacedtable.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
@@ -111,6 +112,16 @@ TextEncoding encodingOf(const std::wstring& base, std::uint8_t languageByte) {
   return TextEncoding::of(readOwnText(partOf(base, L".dbf"), partOf(base, L".cpg")), languageByte);
 }
 
+// What ".cpg" is to say of a new table. Where it tells the letters of a table of texts, too, it goes on saying that.
+std::string lettersFor(const std::wstring& base) {
+  const std::filesystem::path rows = DraftFiles::placeOf(toUtf8(base + L".dbf")),
+                              file = std::filesystem::path(rows).replace_extension(".cpg");
+  const std::string told = isReadByOthers(rows, file)
+                               ? readOwnText(fromUtf8(rows.string()), fromUtf8(file.string()))
+                               : std::string();
+  return told.empty() ? "UTF-8" : told;
+}
+
 // Names of ten bytes, each once.
 std::vector<std::string> shortNames(const std::vector<FieldInfo>& fields) {
   std::vector<std::string> names;
@@ -190,10 +201,8 @@ Failure doesNotFit(const FieldInfo& field) {
 
 void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fields) {
   const std::vector<std::string> names = shortNames(fields);
-  const std::filesystem::path rows = toUtf8(base + L".dbf"), letters = toUtf8(base + L".cpg");
-  // Where it tells the letters of a table of texts, too, it stays, and counts for both.
-  const bool areTold = isReadByOthers(rows, letters) && isThere(base + L".cpg");
-  const TextEncoding encoding = areTold ? encodingOf(base, 0) : TextEncoding("UTF-8");
+  const std::string letters = lettersFor(base);
+  const TextEncoding encoding = TextEncoding::of(letters, 0);
   std::string descriptors;
   std::size_t rowSize = 1;
   for (std::size_t i = 0; i < fields.size(); ++i) {
@@ -219,7 +228,7 @@ void DbfFile::create(const std::wstring& base, const std::vector<FieldInfo>& fie
   appendLittle(head, static_cast<std::uint16_t>(rowSize));
   head.resize(kHeader, '\0');
   RandomFile(base + L".dbf", RandomFile::Mode::create).write(0, head + descriptors + '\r' + kEnd);
-  if (!areTold) writeFileBeside(rows, letters, "UTF-8");
+  writeFileBeside(toUtf8(base + L".dbf"), toUtf8(base + L".cpg"), letters);
 }
 
 DbfFile::DbfFile(const std::wstring& base, RandomFile::Mode mode)

@@ -12,6 +12,7 @@
 
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/files/tablelock.h"
+#include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
@@ -534,14 +535,23 @@ TEST_F(Folders, TextTablesAreReadAsBeforeBesideNewTablesOfTheirName) {
     EXPECT_OK(towns->GetRow(0, row.out()));
     return std::wstring(valueOf(row.get(), L"n").text().view());
   };
-  ComPtr<ITable> towns;
-  ASSERT_OK(texts->OpenTable(L"towns.csv", towns.out()));
-  copyTable(*towns, L"towns.dbf", *query<IWorkspace>(shapefiles()));
-  EXPECT_EQ(nameIn(shapefiles(), L"towns.dbf"), L"K\u00F6ln");
-  EXPECT_EQ(nameIn(texts, L"towns.csv"), L"K\u00F6ln");
-  ASSERT_OK(shapefiles()->OpenTable(L"towns.dbf", towns.out()));
-  ASSERT_OK(query<IDataset>(towns)->Delete());
-  EXPECT_EQ(nameIn(texts, L"towns.csv"), L"K\u00F6ln");
+  for (const bool isAsToolsDoIt : {false, true}) {
+    ComPtr<ITable> towns;
+    ASSERT_OK(texts->OpenTable(L"towns.csv", towns.out()));
+    if (isAsToolsDoIt) {
+      NewData made(Place::at(folder.file(L"towns.dbf").c_str(), L"", DataKind::table), DataKind::table,
+                   false);
+      copyTable(*towns, made.draft().name().view(), *made.draft().workspace());
+      made.keep();
+    } else {
+      copyTable(*towns, L"towns.dbf", *query<IWorkspace>(shapefiles()));
+    }
+    EXPECT_EQ(nameIn(shapefiles(), L"towns.dbf"), L"K\u00F6ln");
+    EXPECT_EQ(nameIn(texts, L"towns.csv"), L"K\u00F6ln");
+    ASSERT_OK(shapefiles()->OpenTable(L"towns.dbf", towns.out()));
+    ASSERT_OK(query<IDataset>(towns)->Delete());
+    EXPECT_EQ(nameIn(texts, L"towns.csv"), L"K\u00F6ln");
+  }
 }
 
 // Next month's names are longer, and the table that came from this month's file takes them. dBASE files stay narrow.
