@@ -1,32 +1,36 @@
-// The places that were proposed for outputs which nobody had named. Nothing lay there then, and nobody else puts anything there
-// as long as they are held (heldplace.h): what lies there now was made since.
+// The places that were proposed for the outputs of a tool, where nobody had named them. Nothing lay there then, and nobody else
+// puts anything there as long as they are held (heldplace.h): what lies there now was made since.
 //
-//   const ProposedNames proposed;                  // from here on: by this thread, and by all that work for it
+//   const ProposedNames proposed;                  // before its values are tested
 //   … run the tool …
-//   if (const auto held = proposed.hold(place)) …  // not by one within it, which has its own
+//   if (const auto held = proposed.hold(place)) …  // none of what other tools make that it runs itself
 #pragma once
 
 #include <memory>
+#include <utility>
+#include <vector>
 
-#include "platform/com/caller.h"
 #include "platform/geodatabase/place.h"
 
 namespace qiro {
 
+class ReplacingRun;
+
 class ProposedNames {
  public:
   ProposedNames();
+  ~ProposedNames();
+  ProposedNames(const ProposedNames&) = delete;
+  ProposedNames& operator=(const ProposedNames&) = delete;
 
-  bool areNone() const;
+  bool areNone() const { return places_.empty(); }
   std::shared_ptr<const void> hold(const Place& place) const;  // null where it was not proposed
-  // By who proposes one. Nothing happens where nobody asks.
-  static void note(const Place& place);
+  static void note(const Place& place);  // by who proposes it; nothing happens where nobody asks
 
  private:
-  struct Known;
-
-  const std::shared_ptr<Known> known_;
-  const OfCaller<Known>::Scope scope_;
+  ProposedNames* const outer_;
+  const ReplacingRun* const around_;  // the tool itself has a run of its own
+  std::vector<std::pair<Place, std::shared_ptr<const void>>> places_;
 };
 
 }  // namespace qiro
