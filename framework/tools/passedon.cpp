@@ -42,11 +42,10 @@ bool says(const String& text, const Place& place) {
 }
 
 bool leadsTo(IGPValue* value, const Place& place) {
-  return says(textOf(value), place) || std::ranges::any_of(membersOf(value), [&](const ValuePart& member) {
-           const Place there = placeBehind(member.value.get());
-           return (there && place.isIn(there)) ||
-                  shows(layerMeantBy<IUnknown>(member.value.get()).get(), place);
-         });
+  const String text = textOf(value);
+  const Place there = Place::at(text, L"");  // a workspace, perhaps
+  return says(text, place) || (there && place.isIn(there)) ||
+         shows(layerMeantBy<IUnknown>(value).get(), place);
 }
 
 // Layer files and maps, relationships and mosaics: nobody looks into them.

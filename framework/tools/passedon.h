@@ -9,7 +9,7 @@
 //   data.handOut(shown);                     // an inner model has ended: who has started that decides anew
 //   data.end(shown, messages);               // of the outermost run, or keepAll()
 //
-// `shown` is what the model's parameters have then: whatever may lead to the data keeps it.
+// `shown` is what the model hands out then, with the layers that it was given: whatever may lead to the data keeps it.
 #pragma once
 
 #include <functional>

@@ -11,6 +11,7 @@
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/storagefolder.h"
 #include "platform/gp/valueparts.h"
@@ -249,7 +250,10 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     return run.giveLastNames(parameters), S_OK;
   });
   PassedOn::Values shown;
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) shown.push_back(valueFor(*parameter));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+    for (const ValuePart& part : membersOf(valueFor(*parameter).get()))
+      if (isOutput(parameter.get()) || query<IGPLayer>(part.value) || query<IGPTableView>(part.value))
+        shown.push_back(part.value);  // steps join data to the layers that they are given
   run.finish(hr, shown, messages);
   return hr;
 }
