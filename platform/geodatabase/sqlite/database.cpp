@@ -530,7 +530,7 @@ void Database::writeSchema(const std::function<void()>& steps) {
   {
     run("PRAGMA writable_schema = ON");
     const std::unique_ptr<Database, void (*)(Database*)> end(
-        this, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
+        this, [](Database* written) { written->tryRun("PRAGMA writable_schema = RESET"); });
     steps();
     Statement version = prepare("PRAGMA schema_version");
     version.step();

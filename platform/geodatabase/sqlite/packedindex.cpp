@@ -58,35 +58,39 @@ IndexEntry boxAround(std::int64_t id, std::span<const IndexEntry> entries) {
 // Writes pairs of numbers into a table of two columns, many with each statement.
 class PairTable {
  public:
-  PairTable(Database& database, const std::string& table)
-      : one_(database.prepare(statement(table, 1))), many_(database.prepare(statement(table, rowsAtOnce))) {}
+  PairTable(Database& database, std::string table) : database_(database), table_(std::move(table)) {}
 
   void add(std::int64_t key, std::int64_t value) {
     waiting_[count_++] = {key, value};
-    if (count_ < rowsAtOnce) return;
-    int parameter = 0;
-    for (const auto& [first, second] : waiting_) {
-      many_.bind(++parameter, first);
-      many_.bind(++parameter, second);
-    }
-    many_.run();
-    count_ = 0;
+    if (count_ == rowsAtOnce) write(many_);
   }
   void finish() {
-    for (const auto& [key, value] : std::span(waiting_).first(std::exchange(count_, 0)))
-      one_.bind(1, key).bind(2, value).run();
+    if (count_ == 0) return;
+    Statement rest;
+    write(rest);
   }
 
  private:
   static constexpr std::size_t rowsAtOnce = 64;
 
-  static std::string statement(const std::string& table, std::size_t rows) {
-    std::string text = "INSERT OR REPLACE INTO " + identifier(table) + " VALUES (?, ?)";
-    while (--rows > 0) text += ", (?, ?)";
-    return text;
+  // The statement is made when it is first needed: most indexes are small.
+  void write(Statement& statement) {
+    if (!statement) {
+      std::string text = "INSERT OR REPLACE INTO " + identifier(table_) + " VALUES (?, ?)";
+      for (std::size_t row = 1; row < count_; ++row) text += ", (?, ?)";
+      statement = database_.prepare(text);
+    }
+    int parameter = 0;
+    for (const auto& [key, value] : std::span(waiting_).first(std::exchange(count_, 0))) {
+      statement.bind(++parameter, key);
+      statement.bind(++parameter, value);
+    }
+    statement.run();
   }
 
-  Statement one_, many_;
+  Database& database_;
+  const std::string table_;
+  Statement many_;
   std::array<std::pair<std::int64_t, std::int64_t>, rowsAtOnce> waiting_;
   std::size_t count_ = 0;
 };
