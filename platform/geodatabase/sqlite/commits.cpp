@@ -202,7 +202,7 @@ void Database::leaveLog() {
     } catch (...) {
       // Somebody stands still, or the user does not want to wait.
     }
-    const LogExchange exchange(handle_, LogExchange::To::none);
+    const LogExchange exchange(handle_, LogExchange::To::end);
     putJournal("OFF");
   }
   bringIntoFile();

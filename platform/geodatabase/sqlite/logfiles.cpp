@@ -449,7 +449,7 @@ void LogExchange::clear() const {
   if (!database.log) removeUselessLog(*file_, database.system, database.name);
 }
 bool LogExchange::isAsBefore() const {
-  if (!file_) return false;
+  if (!file_ || to_ == To::end) return false;
   const auto& database = of<DatabaseFile>(file_);
   if (to_ == To::log) return isUntouched(database);
   return !database.log && begunWith_ && database.endedWith == begunWith_;

@@ -41,16 +41,17 @@ inline constexpr int kCountInMark = 8;
 bool mayHaveLog(sqlite3* database);
 
 // As long as one stands, the connection has the file locked for reading, also between its statements: nobody else
-// commits without a log meanwhile, and nobody takes one away.
+// commits without a log meanwhile, and nobody takes one away. Who looks for writes of others first keeps the pages that SQLite has
+// in memory. At the end of a connection nobody has looked, and old pages would go into the file.
 class LogExchange {
  public:
-  enum class To { log, none };
+  enum class To { log, none, end };
   LogExchange(sqlite3* database, To to);
   ~LogExchange();
   LogExchange(const LogExchange&) = delete;
   LogExchange& operator=(const LogExchange&) = delete;
 
-  bool isGivenBack() const { return to_ == To::none; }
+  bool isGivenBack() const { return to_ != To::log; }
   // What a log that could not begin has left beside the file.
   void clear() const;
   // Whether the exchange is done, and nobody else has written to the log since this stands.

@@ -111,6 +111,28 @@ TEST_F(Resting, ShowsABackupThatWasCopiedOverItAndWrittenAgain) {
   }
 }
 
+// Who ends last has not looked since: what SQLite knew of the file then must not go back into it.
+TEST_F(Resting, HasWhatOthersHaveWrittenBeforeTheLastOneEnds) {
+  createPoints(L"points", 1);
+  closeWorkspace();
+  const auto open = [&] {
+    auto opened = std::make_unique<store::Database>(fromUtf8(file()), store::Database::Mode::open);
+    opened->beOwn();
+    opened->takeLog();
+    return opened;
+  };
+  const auto write = [](store::Database& database, const std::string& table) {
+    database.run("BEGIN IMMEDIATE; CREATE TABLE " + table + " AS SELECT * FROM points");
+    database.commit();
+  };
+  auto last = open();
+  write(*last, "early");
+  write(*open(), "late");
+  last.reset();
+  EXPECT_EQ(ask("PRAGMA integrity_check; SELECT count(*) FROM early, late"), "ok\n1");
+  EXPECT_EQ(state(), "delete");
+}
+
 // There is no room for the memory that all who use a log share.
 TEST_F(Resting, CanBeReadOnAFullDiskBehindAWriteThatFailed) {
   createPoints(L"points", 3);
