@@ -20,7 +20,7 @@ constexpr std::chrono::milliseconds kBetweenLooks{50};
 
 struct All {
   std::mutex mutex = {};
-  std::condition_variable hasLooked = {};
+  std::condition_variable hasLooked = {}, hasMore = {};
   // How often each has begun: it may need more by the time it says that it does not.
   std::map<Watched*, unsigned> watched = {};
   const Watched* inHand = nullptr;
@@ -33,9 +33,11 @@ All*& all() {
   return all;
 }
 
-void lookAfterAll(All& known) {
-  std::unique_lock lock(known.mutex);
-  while (!known.watched.empty()) {
+// It sleeps where there is nothing to look after, and never ends: the sanitizers' locks that a thread has in its last moment
+// would stay locked in a process that is forked then.
+[[noreturn]] void lookAfterAll(All& known) {
+  for (std::unique_lock lock(known.mutex);;) {
+    known.hasMore.wait(lock, [&] { return !known.watched.empty(); });
     lock.unlock();
     std::this_thread::sleep_for(kBetweenLooks);
     lock.lock();
@@ -52,7 +54,6 @@ void lookAfterAll(All& known) {
       next = known.watched.upper_bound(each);
     }
   }
-  known.isRunning = false;
 }
 
 // Signals are for the threads of the program.
@@ -87,7 +88,7 @@ bool Watch::begin(Watched& watched) {
   if (known.isOver) return false;
   const std::lock_guard lock(known.mutex);
   if (!known.isRunning) startThread(known);
-  if (known.isRunning) ++known.watched[&watched];
+  if (known.isRunning) ++known.watched[&watched], known.hasMore.notify_one();
   return known.isRunning;
 }
 

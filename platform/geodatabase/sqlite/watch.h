@@ -5,8 +5,8 @@
 //   if (Watch::begin(*this)) …                 // from now on `look` is called, until it answers false
 //   Watch::end(*this);                         // before it goes
 //
-// The thread begins with the first that is to be looked after, and ends with the last. It has its turn at forks: a process is
-// never forked while it has a file in hand.
+// The thread begins with the first that is to be looked after. It has its turn at forks: a process is never forked while it has a
+// file in hand.
 #pragma once
 
 namespace qiro::store {
