@@ -14,6 +14,7 @@
 #include <memory>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/fileturn.h"
@@ -105,14 +106,29 @@ bool Database::saveFolder() {
 
 bool Database::mayTakeLog() const { return !keepsLog() && !readOnly() && mayHaveLog(handle_); }
 
-// A log beside a head that says "none" belongs to another state of the file. So the head is on the disk before the log
-// counts: SQLite waits for that.
+// Where the log is ours, the last commits in it may be lost, and nothing else.
 void Database::takeLog() {
   const auto lock = guard();
   needOwnConnection();
   const bool isInUse = sqlite3_txn_state(handle_, "main") != SQLITE_TXN_NONE;  // by this connection
-  if (isInUse || !mayTakeLog()) return;
+  if (isInUse) return;
+  if (mayTakeLog()) {
+    beginLog();
+    if (keepsLog())
+      users_->hasTakenLog = true;  // by this connection, or by another writer since it has last looked
+  }
+  if (!hasTakenLog_ && keepsLog() && (isOwn_ || users_->hasTakenLog)) {
+    hasTakenLog_ = true;
+    sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
+  }
+}
+
+// A log beside a head that says "none" belongs to another state of the file. So the head is on the disk before the log
+// counts: SQLite waits for that.
+void Database::beginLog() {
   if (seen_) lookForWrites();
+  if (keepsLog()) return;
+  const auto turn = users_->turnAtLog();
   if (mayJournalComeBack_ && !saveFolder()) return;
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // this look locks the file
@@ -132,34 +148,39 @@ void Database::takeLog() {
       endLogWithoutRoom(handle_);
       exchange.clear();
     }
-    if (!keepsLog()) return;
-    noteExchange(exchange.isAsBefore());
+    if (keepsLog()) noteExchange(exchange.isAsBefore());
   }
-  hasTakenLog_ = true;  // or another writer, since this connection has last looked
-  sqlite3_exec(handle_, "PRAGMA synchronous = NORMAL", nullptr, nullptr, nullptr);
 }
 
 // A log that came with a file stays there, but for geodatabases that nobody else writes.
-bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || hasTakenLog_) && isInPlace(); }
+bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || users_->hasTakenLog) && isInPlace(); }
+
+void Database::leaveRows() {
+  if (std::exchange(hasWrittenToLog_, false)) users_->hasLeftRows = true;
+}
 
 // A log that others keep open stays, for as long as they run: whoever copies the file meanwhile finds in it what this
 // connection has written.
 void Database::bringIntoFile() {
-  if (std::exchange(hasWrittenToLog_, false) && isInPlace())
+  leaveRows();
+  if (users_ && users_->takesLeftRows() && isInPlace())
     sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
 }
+
+bool Database::isLogOfOtherThreads() const { return users_ && users_->isReadBy(1); }
 
 // False when others use it, this connection reads in it, or may not write.
 bool Database::giveLogBack() {
   if (!mayEndLog()) return bringIntoFile(), true;
   if (readOnly()) return false;
+  if (isLogOfOtherThreads()) return false;
   const LogExchange exchange(handle_, LogExchange::To::none);
   lookForWrites();
   putJournal("OFF");
-  if (keepsLog()) return bringIntoFile(), false;
+  if (keepsLog()) return false;
   putJournal("DELETE");
   noteExchange(exchange.isAsBefore());
-  hasTakenLog_ = false;
+  hasTakenLog_ = users_->hasTakenLog = false;
   sqlite3_exec(handle_, "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr);
   return true;
 }
@@ -186,27 +207,34 @@ void Database::rest() {
   // A cursor that inserts has its statement ready.
   if (anyStatement(handle_, [](auto* each) { return !sqlite3_stmt_readonly(each); })) return;
   try {
-    if (!giveLogBack() && !isKept()) close();
+    if (!giveLogBack()) isKept() ? bringIntoFile() : close();
   } catch (...) {
     // Whoever uses the file next is told.
   }
 }
 
 // Those who leave a log at the same moment would each find the others, and none be the last who takes it away. So they leave
-// one after the other.
+// one after the other, and one brings into the file what those behind him have written, too.
 void Database::leaveLog() {
-  std::optional<FileTurn> turn;
-  if (mayEndLog() && !readOnly()) {
-    try {
-      turn.emplace(file_, std::chrono::seconds(1));
-    } catch (...) {
-      // Somebody stands still, or the user does not want to wait.
-    }
-    const LogExchange exchange(handle_, LogExchange::To::end);
-    putJournal("OFF");
-  }
+  leaveRows();
+  const auto users = keepsLog() ? users_ : nullptr;
+  const auto turn = users ? users->turnAtLog() : std::unique_lock<std::mutex>();
+  if (users && !isLogOfOtherThreads()) takeLogAway();
   bringIntoFile();
   sqlite3_close_v2(std::exchange(handle_, nullptr));
+}
+
+void Database::takeLogAway() {
+  if (!mayEndLog() || readOnly()) return;
+  std::optional<FileTurn> turn;  // among processes
+  try {
+    turn.emplace(file_, std::chrono::seconds(1));
+  } catch (...) {
+    // Somebody stands still, or the user does not want to wait.
+  }
+  const LogExchange exchange(handle_, LogExchange::To::end);
+  putJournal("OFF");
+  if (!keepsLog()) users_->hasTakenLog = false;
 }
 
 }  // namespace qiro::store

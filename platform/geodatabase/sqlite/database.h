@@ -166,6 +166,7 @@ class Database {
   void goOn();
   void comeToEnd(bool does);
   void commit();  // refused, and undone, when the file was moved or replaced meanwhile
+  void undo();
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
@@ -228,9 +229,13 @@ class Database {
   void noteExchange(bool isAsBefore);
   void putJournal(const char* kind);
   bool saveFolder();
+  void beginLog();
+  bool isLogOfOtherThreads() const;
   bool mayEndLog() const;
   bool giveLogBack();
+  void leaveRows();
   void bringIntoFile();
+  void takeLogAway();
   void leaveLog();
   void waitAgain();
   Statement tryPrepareReading(std::string_view sql);

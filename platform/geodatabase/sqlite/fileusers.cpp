@@ -71,7 +71,25 @@ void FileUsers::keepOut(Connection writer) {
 }
 void FileUsers::leaves() {
   --readers_;
-  if (waiting_ > 0) freed_.notify_all();
+  if (waiting_ == 0) return;
+  { const std::lock_guard lock(all()->mutex); }  // who has just asked waits by now
+  freed_.notify_all();
+}
+bool FileUsers::takesLeftRows() {
+  if (!hasLeftRows) return false;
+  const std::lock_guard lock(all()->mutex);
+  return !writer_ && waiting_ == 0 && hasLeftRows.exchange(false);
+}
+void FileUsers::awaitCalm(Connection connection) {
+  constexpr std::chrono::milliseconds kWhileOneWrites = 1s, kWhileOthersRead = 10ms;
+  std::unique_lock lock(all()->mutex);
+  ++waiting_;
+  if (!isWaitingFor(workingThread())) freed_.wait_for(lock, kWhileOneWrites, [&] { return !writer_; });
+  if (!writer_) {
+    keepsOut_ = connection;
+    freed_.wait_for(lock, kWhileOthersRead, [&] { return readers_ == 0; });
+  }
+  --waiting_;
 }
 
 // Itself, or for somebody who does.

@@ -43,6 +43,17 @@ class FileUsers {
   void keepOut(Connection writer);  // null: they may come
   bool isKeptOut(Connection reader) const { return keepsOut_ && keepsOut_ != reader; }
 
+  // Threads share a log. One at a time takes it or leaves it: two would each find the other there, and neither have the file for
+  // himself, nor be the last who takes the log away. Who has it open counts as a reader.
+  [[nodiscard]] std::unique_lock<std::mutex> turnAtLog() { return std::unique_lock(atLog_); }
+  std::atomic<bool> hasTakenLog = false;  // one of them, for a file that had none
+  // Rows in it that somebody has left to others: whoever ends his writing when nobody else is at it brings them into the file.
+  std::atomic<bool> hasLeftRows = false;
+  bool takesLeftRows();
+  // For who is about to take it: until nobody writes, for whom he would wait later, and nobody reads, which takes others who open
+  // the file a moment. New readers stay out until keepOut.
+  void awaitCalm(Connection connection);
+
   // For who writes: it goes on, which others wait for; or it comes to its end by itself, however long it does nothing.
   void goOn() { steps_.fetch_add(1, std::memory_order_relaxed); }
   void comesToItsEnd(bool does) { comesToItsEnd_ = does; }
@@ -61,7 +72,7 @@ class FileUsers {
   ThreadNumber thread_ = 0;  // that writes
   std::condition_variable freed_;
   std::atomic<int> waiting_ = 0, readers_ = 0;
-  std::mutex gate_;
+  std::mutex gate_, atLog_;
   std::atomic<Connection> keepsOut_ = nullptr;  // new readers
   std::atomic<std::uint64_t> steps_ = 0;
   std::atomic<bool> comesToItsEnd_ = false;

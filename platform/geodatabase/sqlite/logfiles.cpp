@@ -434,6 +434,7 @@ bool mayHaveLog(sqlite3* database) {
 LogExchange::LogExchange(sqlite3* database, To to)
     : file_(fileOf(database)), to_(to), begunWith_(transactionsInLog(database)) {
   if (!file_) return;
+  if (to == To::log) of<DatabaseFile>(file_).users->awaitCalm(file_);
   exchanged = &of<DatabaseFile>(file_);
   of<DatabaseFile>(file_).exchange = this;
 }
@@ -442,6 +443,7 @@ LogExchange::~LogExchange() {
   exchanged = nullptr;
   auto& database = of<DatabaseFile>(file_);
   database.exchange = nullptr;
+  if (to_ == To::log) database.users->keepOut(nullptr);
   if (database.level < SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
 }
 void LogExchange::clear() const {
