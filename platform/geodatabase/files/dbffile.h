@@ -42,6 +42,7 @@ class DbfFile final : public RecordFile {
   void appendDeleted();
   // All of the fields, or none when one of them cannot take its value.
   void replace(std::uint32_t row, std::span<const std::size_t> fields, std::span<const Cell> cells);
+  bool isDeleted(std::uint32_t row) { return window_.read(offsetOf(row), 1) == "*"; }
   void markDeleted(std::uint32_t row);
   void bringBack(std::uint32_t row);  // a deleted one
   void flush();

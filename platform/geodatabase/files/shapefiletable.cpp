@@ -514,10 +514,9 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
 void ShapefileTable::remove(std::span<const std::int64_t> ids) {
   const Changing change(*this);
   std::vector<std::uint32_t> there;
-  DbfRows attributes(*parts_.attributes);
   for (const std::int64_t id : ids) {
     const auto row = static_cast<std::uint32_t>(id);
-    if (id >= 0 && id < rows() && attributes.go(row)) there.push_back(row);
+    if (id >= 0 && id < rows() && !parts_.attributes->isDeleted(row)) there.push_back(row);
   }
   if (there.empty()) return;
   attributesChange();

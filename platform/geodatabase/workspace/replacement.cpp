@@ -81,10 +81,10 @@ HRESULT Replacement::keepAll(std::vector<Replacement>& all, const std::function<
 
 HRESULT Replacement::bringBack() {
   const auto old = std::move(old_);
-  return old ? answer([&] {
+  if (!old) return S_OK;
+  return answer([&] {
     if (const std::wstring now = old->bringBack(); !now.empty()) name_ = now.c_str();
-  })
-             : S_OK;
+  });
 }
 
 HRESULT Replacement::giveUp() {
