@@ -2,9 +2,11 @@
 //
 //   const auto own = make<EndingTracker>(caller);   // null for none
 //   own->end();                                     // from any thread: the caller's goes on
+//   make<EndingTracker>(caller, [&] { return … });  // asks whether to end
 #pragma once
 
 #include <atomic>
+#include <functional>
 
 #include "platform/com/answer.h"
 #include "platform/com/object.h"
@@ -14,7 +16,8 @@ namespace qiro {
 
 class EndingTracker final : public Object<ITrackCancel, ICancelStatus> {
  public:
-  explicit EndingTracker(ComPtr<ITrackCancel> caller) : caller_(std::move(caller)) {}
+  explicit EndingTracker(ComPtr<ITrackCancel> caller, std::function<bool()> mustEnd = nullptr)
+      : caller_(std::move(caller)), mustEnd_(std::move(mustEnd)) {}
   void end() { hasEnded_ = true; }
 
   // All else that the caller's can do, such as showing progress, it does itself.
@@ -25,9 +28,10 @@ class EndingTracker final : public Object<ITrackCancel, ICancelStatus> {
   HRESULT Cancel() override { return caller_ ? caller_->Cancel() : (end(), S_OK); }
   HRESULT Reset() override { return caller_ ? caller_->Reset() : S_OK; }
   HRESULT Continue(VARIANT_BOOL* goOn) override {
-    if (!hasEnded_ && caller_) return caller_->Continue(goOn);
-    if (goOn) *goOn = hasEnded_ ? VARIANT_FALSE : VARIANT_TRUE;
-    return hasEnded_ ? S_FALSE : S_OK;
+    const bool ends = hasEnded();
+    if (!ends && caller_) return caller_->Continue(goOn);
+    if (goOn) *goOn = ends ? VARIANT_FALSE : VARIANT_TRUE;
+    return ends ? S_FALSE : S_OK;
   }
   HRESULT get_Progressor(IProgressor** progressor) override {
     return caller_ ? caller_->get_Progressor(progressor) : (*progressor = nullptr, S_OK);
@@ -38,12 +42,15 @@ class EndingTracker final : public Object<ITrackCancel, ICancelStatus> {
   HRESULT get_Cancelled(VARIANT_BOOL* cancelled) override {
     VARIANT_BOOL more = VARIANT_TRUE;
     const auto status = query<ICancelStatus>(caller_);
-    if (!hasEnded_ && status) return status->get_Cancelled(cancelled);
+    if (!hasEnded() && status) return status->get_Cancelled(cancelled);
     return answerBool(Continue(&more) != S_OK || !more, cancelled);
   }
 
  private:
+  bool hasEnded() const { return hasEnded_ || (mustEnd_ && mustEnd_()); }
+
   const ComPtr<ITrackCancel> caller_;
+  const std::function<bool()> mustEnd_;
   std::atomic<bool> hasEnded_ = false;
 };
 

@@ -1,5 +1,7 @@
 #include "framework/scripting/scripthost.h"
 
+#include <atomic>
+#include <chrono>
 #include <map>
 #include <optional>
 #include <sstream>
@@ -14,6 +16,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/interrupt.h"
+#include "platform/os/pipe.h"
 #include "platform/os/threadfolder.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -71,6 +74,25 @@ ComPtr<ITrackCancel> trackerOf(const ScriptToolRun* run, IGeoProcessorImpl* geop
   if (geoprocessor) geoprocessor->get_CancelTracker(cancel.out());
   return cancel;
 }
+
+// While its tool runs the script says nothing, unless Ctrl+C has come to it (PipeChannel::awaitTool). Tools ask for each row:
+// the pipe is looked at every now and then.
+class Interruption {
+ public:
+  explicit Interruption(HANDLE pipe) : pipe_(pipe) {}
+  bool isThere() {
+    constexpr Clock::duration kBetweenLooks = std::chrono::milliseconds(20);
+    const auto now = Clock::now();
+    if (!isThere_ && now >= nextLook_.load()) nextLook_ = now + kBetweenLooks, isThere_ = hasWords(pipe_);
+    return isThere_;
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  const HANDLE pipe_;
+  std::atomic<Clock::time_point> nextLook_ = Clock::time_point();
+  std::atomic<bool> isThere_ = false;
+};
 
 }  // namespace
 
@@ -308,7 +330,10 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
       [&] { return process->putref_EnvironmentManager(settingsOfRun(environments.get()).get()); });
   RETURN_IF_FAILED(kept);
   const CancelOnInterrupt interruptible(tracker_.get());  // where this program wants to hear of it
-  return runOnce(tool.get(), parameters.get(), tracker_.get(), environments.get(), messages.get());
+  const auto interruption = std::make_shared<Interruption>(channel_.pipe());
+  const auto cancel = make<EndingTracker>(ComPtr<ITrackCancel>(tracker_.get()),
+                                          [interruption] { return interruption->isThere(); });
+  return runOnce(tool.get(), parameters.get(), cancel.get(), environments.get(), messages.get());
 }
 
 // The process goes back whole, also after a failure: its messages say why. One that could not be read, such

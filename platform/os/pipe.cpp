@@ -1,5 +1,6 @@
 #include "platform/os/pipe.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -116,6 +117,16 @@ DWORD processBehind(HANDLE pipe) {
   socklen_t size = sizeof peer;
   const bool known = ::getsockopt(descriptorOf(pipe), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0;
   return known ? static_cast<DWORD>(peer.pid) : 0;
+}
+
+bool hasWords(HANDLE pipe) {
+  char first = 0;
+  return ::recv(descriptorOf(pipe), &first, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+}
+
+bool awaitWords(HANDLE pipe, std::chrono::milliseconds patience) {
+  pollfd socket{descriptorOf(pipe), POLLIN, 0};
+  return ::poll(&socket, 1, static_cast<int>(patience.count())) > 0;
 }
 
 void endTalk(HANDLE pipe) { ::shutdown(descriptorOf(pipe), SHUT_RDWR); }

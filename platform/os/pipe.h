@@ -7,6 +7,7 @@
 //   HANDLE host = openPipe(L"scripts");       // in the script
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <string_view>
 
@@ -18,6 +19,10 @@ namespace qiro {
 HANDLE openPipe(std::wstring_view name);
 // The id of the process that opened the other end, or listened there; 0 when the system does not tell.
 DWORD processBehind(HANDLE pipe);
+// Whether the other side has said something that nobody has read yet.
+bool hasWords(HANDLE pipe);
+// Waits for that, or until the other side is gone. False when the time was too short.
+bool awaitWords(HANDLE pipe, std::chrono::milliseconds patience);
 // From any thread: nothing more comes or goes, and who waits at either end hears so. The handle stays the caller's.
 void endTalk(HANDLE pipe);
 

@@ -150,6 +150,22 @@ def interrupted_tools():
     print(all(ends), len(ends) > 0)
 
 
+def interrupted_waiting():
+    """Ctrl+C that comes to the script alone ends its tool, wherever that runs, and no later one."""
+    with open("slow.pyt", "w") as file:
+        file.write("import time\ntoolbox = {'alias': 'slow'}\ntools = [{'name': 'Sleep', 'parameters': []}]\n"
+                   "def Sleep(): time.sleep(600)\n")
+    tovask.AddToolbox("slow.pyt")
+    tovask.OverwriteOutput = True
+    threading.Timer(1, os.kill, (os.getpid(), signal.SIGINT)).start()
+    try:
+        tovask.Sleep_slow()
+    except KeyboardInterrupt as end:
+        print("cancelled" in str(end))
+    tovask.CopyFeatures_sample(CITIES, "africa.gpkg/many")
+    print(count("africa.gpkg/many"))
+
+
 def settings():
     tovask.env.XYTolerance = "2 Meters"
     tovask.env.workspace = "africa.gpkg"

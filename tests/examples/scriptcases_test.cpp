@@ -103,6 +103,7 @@ constexpr Case kCases[] = {
      "refused: The setting 'XYTolerance' takes no bytes.\n"},
     {"cleared_settings", "['COMPRESSION', 'Overviews', 'STATISTICS']\n"},
     {"interrupted_loops", "120\n"},
+    {"interrupted_waiting", "True\n400\n"},
     {"selections_in_replaced_data",
      "refused: The data of 'lots.shp' was written anew since rows of it were selected. Select them again. 400\n"
      "0\n"},

@@ -120,6 +120,7 @@ class PipeChannel {
   // Whether it is still that of the process from which this one was forked.
   bool isOfParent() const { return forks_ != forksSoFar(); }
   bool ask(PipeOperation operation);  // with the blob
+  void awaitTool();  // behind the request to run one: until the host answers, it hears of Ctrl+C
   // How often the script has changed data: rows that it has read ahead may be others since.
   std::uint64_t changes() const { return changes_; }
   void noteChange() { ++changes_; }

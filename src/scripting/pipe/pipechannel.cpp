@@ -6,9 +6,11 @@
 #include "platform/com/array.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/trackcancel.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/value.h"
 #include "platform/os/files.h"
+#include "platform/os/interrupt.h"
 #include "platform/os/pipe.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
@@ -160,6 +162,19 @@ bool PipeChannel::ask(PipeOperation operation) {
   if (operation != PipeOperation::message) tellForgotten(), tellFolder();
   if (operation == PipeOperation::runTool) noteChange();
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
+}
+
+// The host takes any word for a cancel as long as the tool runs. Behind that it reads this one: nobody has such a cursor, and
+// letting go of one has no answer.
+void PipeChannel::awaitTool() {
+  constexpr std::chrono::milliseconds kBetweenQuestions(50);
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  const CancelOnInterrupt interruptible(cancel.get());
+  while (open_ && !awaitWords(pipe_, kBetweenQuestions)) {
+    if (!cancel || cancel->Continue(nullptr) == S_OK) continue;
+    writeWord(static_cast<std::uint32_t>(PipeOperation::clearCursor)), writeWord(0);
+    return void(send());
+  }
 }
 
 std::uint32_t PipeChannel::readWord() {

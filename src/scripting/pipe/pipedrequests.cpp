@@ -35,6 +35,7 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   m_operations->clear();
   RETURN_IF_FAILED(m_operations->add(process.get()));
   m_operations->ask(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool);
+  if (!validateOnly) m_operations->awaitTool();
   const HRESULT hr = m_operations->readWord() == 1 ? S_OK : E_FAIL;
   RETURN_IF_FAILED(checkHost());
   RETURN_IF_FAILED(m_operations->readBlob());
