@@ -145,13 +145,16 @@ class Reader final : public RowReader, public OpenReader {
     }
     along_.leaveInHand();
     if (!keepsState_) state_ = {};
-    if (takeAlong()) return true;
-    beginToRead();
     try {
+      if (takeAlong()) return true;
+      beginToRead();
       const bool isFound = findNext();
       holds_ = isFound && (along_.inHand().empty() || state_);
       return isFound;
     } catch (...) {
+      // Who goes on all the same would get rows of another state, or take it for the end.
+      failure_ = std::current_exception();
+      along_.drop();
       holds_ = false;
       throw;
     }
@@ -183,6 +186,7 @@ class Reader final : public RowReader, public OpenReader {
   }
 
   bool findNext() {
+    if (failure_) std::rethrow_exception(failure_);
     if (!isBegun_) begin();
     if (takeAlong()) return true;
     const bool isFound = from_ == From::table ? goOn() : findChosen();
@@ -256,7 +260,6 @@ class Reader final : public RowReader, public OpenReader {
       chosen_.miss();
     }
     rows_.reset();
-    if (failure_) std::rethrow_exception(failure_);
     if (!areRenewed()) return false;
     if (!isStable_) refuseChanged(*store_);
     RenewedRows::tell(statements_.table().info.name);
@@ -423,7 +426,7 @@ class Reader final : public RowReader, public OpenReader {
   RowsAlong along_;
   std::int64_t own_ = -1;       // what this program had written when they were taken
   std::uint64_t writes_ = 0;    // the same for their table alone
-  std::exception_ptr failure_;  // that comes after them
+  std::exception_ptr failure_;  // that comes after them, and again for who goes on
 };
 
 }  // namespace

@@ -31,7 +31,7 @@ HRESULT SelectionSet::RemoveList(std::int32_t count, const std::int32_t* ids) {
 HRESULT SelectionSet::open(IQueryFilter* filter, bool recycling, bool updating, ICursor** cursor) {
   return answer([&] {
     refuseReplaced();
-    return make<ReadCursor>(table_, qiro::Search(table_->info(), filter, &ids_), recycling, updating)
+    return make<ReadCursor>(table_, qiro::Search(table_->infoForRows(), filter, &ids_), recycling, updating)
         .copyTo(cursor);
   });
 }

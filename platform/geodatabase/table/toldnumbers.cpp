@@ -28,10 +28,9 @@ void ToldNumbers::need(const Table& now) {
     const std::lock_guard lock(mutex_);
     if (!told_.table || told_.call != store::OneCall::number()) return;
     const auto told = std::exchange(told_.table, now);
-    const bool isMeant = !told_.isContradicted && now->hasNumbersOf(*told);
-    // Within a run somebody may pass over the refusal, as who counts rows for the progress. The copy must not go on.
-    told_.isContradicted = !isMeant && told_.call != 0;
-    if (isMeant) return;
+    // Somebody may pass over the refusal, as who counts rows for the progress. The copy must not go on.
+    if (!now->hasNumbersOf(*told)) told_.isContradicted = true;
+    if (!told_.isContradicted) return;
   }
   throw Failure{E_FAIL, L"Others have changed the fields of '" + now->name +
                             L"' just now. Do again what was begun with it."};

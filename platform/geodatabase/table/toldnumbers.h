@@ -1,5 +1,5 @@
 // The numbers of a table's fields, as they were told to whoever asks for rows by them. Others may give these numbers to
-// other fields meanwhile: then he is refused, and asks again.
+// other fields meanwhile: then he is refused until he opens the table anew, or the script's next call begins.
 //
 //   numbers.tell(now);      // with each answer that names fields
 //   numbers.need(now);      // before the rows: throws where the fields told have other numbers now

@@ -94,6 +94,7 @@ TEST_P(ColumnsOfRows, AreThoseThatTheCallerMeans) {
   if (read != S_OK) {
     const std::string why = pendingError();
     EXPECT_NE(why.find("changed"), why.npos) << why;
+    EXPECT_TRUE(FAILED(rows ? rows->NextRow(row.out()) : table->Update(nullptr, VARIANT_FALSE, rows.out())));
     return;
   }
   // What is written goes into the field that was meant, or nowhere.
@@ -119,14 +120,33 @@ TEST_F(ColumnsOfTables, AreAskedAgainBehindAChangeAndNotMixed) {
   EXPECT_TRUE(FAILED(table->Search(nullptr, VARIANT_TRUE, rows.out())));
   const std::string why = pendingError();
   EXPECT_NE(why.find("changed the fields of 'lots'"), why.npos) << why;
-  // Who begins again gets what he means.
-  const std::int32_t owner = numberOf(L"OWNER");
-  ComPtr<IRow> row;
-  Variant value;
-  ASSERT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
-  ASSERT_OK(rows->NextRow(row.out()));
-  ASSERT_OK(row->get_Value(owner, value.out()));
-  EXPECT_EQ(narrow(value.text().view()), "OWNER");
+  // Nobody knows which of his numbers he has asked for again: he begins with the table.
+  numberOf(L"OWNER");
+  EXPECT_TRUE(FAILED(table->Search(nullptr, VARIANT_TRUE, rows.out())));
+  ComPtr<ITable> anew;
+  ASSERT_OK(features->OpenTable(L"lots", anew.out()));
+  EXPECT_OK(anew->Search(nullptr, VARIANT_TRUE, rows.out()));
+}
+
+// Columns may be put elsewhere without a new table: its ids stay good, and its numbers do not.
+TEST_F(ColumnsOfTables, AreNotMixedInSelectedRows) {
+  const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
+                                      makeField(L"STREET", qiroFieldTypeString, 20)});
+  ComPtr<ISelectionSet> selection;
+  ComPtr<ICursor> rows;
+  std::int32_t owner = -1;
+  ASSERT_OK(
+      table->Select(nullptr, qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr, selection.out()));
+  ASSERT_OK(table->FindField(L"OWNER", &owner));
+  EXPECT_OK(selection->Search(nullptr, VARIANT_TRUE, rows.out()));
+  rows.reset();
+  EXPECT_EQ(
+      ask("CREATE TABLE n (OBJECTID INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, STREET TEXT(20), OWNER TEXT(20)); "
+          "INSERT INTO n SELECT OBJECTID, STREET, OWNER FROM lots; DROP TABLE lots; ALTER TABLE n RENAME TO lots"),
+      "");
+  EXPECT_TRUE(FAILED(selection->Search(nullptr, VARIANT_TRUE, rows.out())));
+  const std::string why = pendingError();
+  EXPECT_NE(why.find("changed the fields of 'lots'"), why.npos) << why;
 }
 
 // They may have been put back by then: what was told between is wrong all the same. A tool may count the rows before it
