@@ -246,6 +246,58 @@ TEST_F(BothWays, RowsAreReadAndWritten) {
   EXPECT_HAS(told, "points2' does not exist");
 }
 
+// Other programs make a table anew to change a column, and may put the others elsewhere. Rows that are sorted are chosen
+// with the first one; those that a host has read ahead are read again when the script has changed something.
+TEST_F(BothWays, RowsHaveTheFieldsThatTheirCursorHasTold) {
+  const String lots = at(L"city.gdb/lots").c_str(), others = at(L"city.gdb/others").c_str();
+  const auto makeAnew = [&](const std::string& columns) {
+    EXPECT_EQ(ask("CREATE TABLE n (OBJECTID INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL, " + columns +
+                  "); INSERT INTO n (OBJECTID, A, B) SELECT OBJECTID, A, B FROM lots; DROP TABLE lots; "
+                  "ALTER TABLE n RENAME TO lots"),
+              "");
+  };
+  createPoints(L"others", 1);
+  createTable(L"lots", test::makeFields({test::makeField(L"A", qiroFieldTypeInteger),
+                                         test::makeField(L"B", qiroFieldTypeInteger)}));
+  EXPECT_EQ(ask("WITH RECURSIVE n AS (SELECT 1 AS i UNION ALL SELECT i + 1 FROM n WHERE i < 20) "
+                "INSERT INTO lots (A, B) SELECT i, i + 1000 FROM n"),
+            "");
+  const struct {
+    const wchar_t *cursor, *order;
+    int before;        // rows that have come when the others change the table
+    const char* rest;  // alone, and behind a host
+  } cases[] = {
+      {L"SearchCursor", L"", 0, "20 20 "},
+      {L"SearchCursor", L"", 5, "15 refused "},
+      {L"SearchCursor", L"A", 0, "refused refused "},
+      {L"UpdateCursor", L"", 0, "20 20 "},
+      {L"UpdateCursor", L"A", 0, "refused refused "},
+  };
+  for (const auto& [cursor, order, before, expected] : cases) {
+    std::string rest;
+    run([&](Session& s) {
+      Script rows(s.call(cursor, {lots, L"", L"", L"", order}));
+      for (int i = 0; i < before; ++i) rows.call(L"Next");
+      makeAnew("B MEDIUMINT, A MEDIUMINT");
+      {
+        Script changed(s.call(L"UpdateCursor", {others}));
+        changed.call(L"UpdateRow", {Script(changed.call(L"Next")).variant()});
+      }
+      int count = 0;
+      for (; SUCCEEDED(rows.tryCall(L"Next")) && rows.answer().isObject(); ++count) {
+        Script row(rows.answer());
+        EXPECT_EQ(row.get(L"B").integer(), row.get(L"A").integer() + 1000);
+      }
+      const bool isRefused = rows.thrown().Find(L"'lots' has other fields") >= 0;
+      EXPECT_EQ(FAILED(rows.tryCall(L"Next")), isRefused);  // who goes on is refused again
+      rest += isRefused ? "refused " : std::to_string(count) + " ";
+      rows = Script(Variant());
+      makeAnew("A MEDIUMINT, B MEDIUMINT");
+    });
+    EXPECT_EQ(rest, expected) << test::narrow(cursor) << " " << test::narrow(order) << " " << before;
+  }
+}
+
 // Doubles would round them.
 TEST_F(BothWays, WholeNumbersKeepAllTheirDigits) {
   createPoints(L"points", 1);

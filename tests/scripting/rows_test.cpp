@@ -361,8 +361,9 @@ TEST_P(ScriptRows, StayAmongThoseThatTheirLayerShows) {
                                         qiroRelCardinalityOneToMany, related.out()));
   ASSERT_OK(query<IJoinHost>(joined)->AddJoin(related.get(), qiroLeftOuterJoin));
   ASSERT_OK(query<ILayerDefinition>(joined)->put_DefinitionExpression(L"partners.NUM > 2"));
-  const auto found = [&](const wchar_t* cursor, const Variant& layer, const wchar_t* condition) {
-    if (FAILED(gp.tryCall(cursor, {layer, condition}))) return -1;
+  const auto found = [&](const wchar_t* cursor, const Variant& layer, const wchar_t* condition,
+                         const wchar_t* order = L"") {
+    if (FAILED(gp.tryCall(cursor, {layer, condition, L"", L"", order}))) return -1;
     Script rows(gp.answer());
     for (int count = 0;; ++count) {
       if (FAILED(rows.tryCall(L"Next"))) return -1;
@@ -378,7 +379,8 @@ TEST_P(ScriptRows, StayAmongThoseThatTheirLayerShows) {
   };
   for (const auto& [name, layer] : layers) {
     for (const wchar_t* const cursor : {L"SearchCursor", L"UpdateCursor"})
-      EXPECT_EQ(found(cursor, layer, L"1=1 OR 1=1"), 1) << name;
+      for (const wchar_t* const order : {L"", L"name"})
+        EXPECT_EQ(found(cursor, layer, L"1=1 OR 1=1", order), 1) << name << test::narrow(order);
     for (const wchar_t* const condition :
          {L"1=1) OR (1=1", L"1=1)) OR ((1=1", L"1=1) OR 1=1 --", L"1=1) OR 1=1 /*", L"1=1) OR (1=1 /* ) */",
           L"1=1; DELETE FROM points", L"1=1)", L"(1=1", L"'a' = 'a", L"1=1) OR ('' = '",

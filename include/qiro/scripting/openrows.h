@@ -100,8 +100,9 @@ class OpenedRows final : public ScriptRows {
     RowAccess access = RowAccess::insert;
     ComPtr<ITransactionsObject> transactions;  // may be null
     EditBracket edits;
-    std::vector<bool> asked;  // for each field, whether it is read; empty for all
-    std::wstring warning;     // of the rows; empty for none
+    std::vector<bool> asked;      // for each field, whether it is read; empty for all
+    bool areChosenLater = false;  // with the first one that is wanted
+    std::wstring warning;         // of the rows; empty for none
   };
   OpenedRows(RowsKind kind, Source source);
   ~OpenedRows() override;
@@ -128,8 +129,11 @@ class OpenedRows final : public ScriptRows {
  private:
   HRESULT nextRow();
   HRESULT fetch();
+  HRESULT endIfFailed(HRESULT hr);
   HRESULT keepChanges();
   HRESULT refuseReplaced();
+  HRESULT requireToldFields() const;
+  std::wstring nameOfData() const;
   Variant valueAt(std::int32_t index) const;
   HRESULT countRounded(const RowValues& values, HRESULT taken);
   void tellChanged();

@@ -94,32 +94,53 @@ HRESULT OpenedRows::fetch() {
   return hr;
 }
 
-// Where reading has failed nobody goes on: the store might begin anew.
 HRESULT OpenedRows::nextRow() {
   gone_.reset();
   while (!again_.empty()) {
     Row row = std::move(again_.front());
     again_.pop_front();
     const HRESULT hr = source_.table->GetRow(row.id, current_.out());
-    if (hr != GDB_E_ROW_NOT_FOUND) return isAgain_ = true, hr;
+    if (hr != GDB_E_ROW_NOT_FOUND) return isAgain_ = true, endIfFailed(FAILED(hr) ? hr : requireToldFields());
     takeErrorText();
     if (row.deletions == deletionsHere()) return gone_ = std::move(row), S_OK;
   }
   isAgain_ = false;
   if (FAILED(failure_)) return reportError(failure_, reason_.view());
   const HRESULT hr = fetch();
-  if (FAILED(hr)) reportError(failure_ = hr, (reason_ = takeErrorText()).view());
-  return hr;
+  const bool isFirstChosen = hr == S_OK && std::exchange(source_.areChosenLater, false);
+  return endIfFailed(isFirstChosen ? requireToldFields() : hr);
+}
+
+// Nobody goes on behind a failure: the store might begin anew.
+HRESULT OpenedRows::endIfFailed(HRESULT hr) {
+  if (SUCCEEDED(hr)) return hr;
+  again_.clear();
+  return reportError(failure_ = hr, (reason_ = takeErrorText()).view());
+}
+
+// Rows that are found later than their cursor was opened have the fields of their table as it is by then. Others may have
+// put them elsewhere.
+HRESULT OpenedRows::requireToldFields() const {
+  const auto now = told(current_, &IRow::get_Fields);
+  const auto nameIn = [](const ComPtr<IFields>& fields, std::int32_t index) {
+    return told(told(fields, &IFields::get_Field, index), &IField::get_Name);
+  };
+  for (std::int32_t i = 0; i < fieldCount_; ++i)
+    if (nameIn(now, i).CompareNoCase(nameIn(kind().fields, i)) != 0)
+      return reportError(E_FAIL, nameOfData() + L" has other fields than when it was opened. Open it again.");
+  return S_OK;
+}
+
+std::wstring OpenedRows::nameOfData() const {
+  const String name = told(query<IDataset>(source_.table), &IDataset::get_Name);
+  return name.IsEmpty() ? L"The data" : L"'" + name.str() + L"'";
 }
 
 // The old rows may still come, and nobody would know that they are old.
 HRESULT OpenedRows::refuseReplaced() {
   if (toolsBegun_ == toolsBegun()) return S_OK;
   if (!isReplaced(source_.table.get())) return toolsBegun_ = toolsBegun(), S_OK;
-  BString name;
-  if (const auto dataset = query<IDataset>(source_.table)) dataset->get_Name(name.out());
-  const std::wstring data = name.IsEmpty() ? L"The data" : L"'" + std::wstring(name.view()) + L"'";
-  return reportError(E_FAIL, data + L" was written anew since it was opened. Open it again.");
+  return reportError(E_FAIL, nameOfData() + L" was written anew since it was opened. Open it again.");
 }
 
 HRESULT OpenedRows::next(RowValues& values) {

@@ -234,7 +234,7 @@ HRESULT sortRows(const String& order, const NamedFields& named, IQueryFilter* fi
     return sorter->get_Rows(chosen.out());
   };
   rows.cursor = ComPtr<ICursor>(make<ChosenLater>(rows.cursor, sort));
-  return S_OK;
+  return rows.areChosenLater = true, S_OK;
 }
 
 // What rows to change must go on to fulfil.
@@ -291,7 +291,8 @@ HRESULT openAsked(const CursorQuery& query, IGPUtilities* utilities, const RowsK
   const OpenCursor again = !update ? OpenCursor(search) : joined ? OpenCursor(chooseShown) : nullptr;
   if (!query.sort.IsEmpty())
     return sortRows(query.sort, named, (update ? conditionOf(filter) : filter).get(), utilities, again, rows);
-  if (update && joined)
+  rows.areChosenLater = update && joined;
+  if (rows.areChosenLater)
     rows.cursor = ComPtr<ICursor>(
         make<ChosenLater>(rows.cursor, [again](ComPtr<ICursor>& chosen) { return again(chosen.out()); }));
   return S_OK;
