@@ -50,8 +50,11 @@ fs::path toSystemPath(std::wstring_view path) {
   struct stat ignored;
   // What is longer than a path can be is none.
   if (name.empty() || name.size() >= PATH_MAX || ::lstat(name.c_str(), &ignored) == 0) return name;
+  const fs::path whole(name), folder = whole.parent_path(), last = whole.filename();
+  const bool isInFolder = !last.empty() && !folder.empty() && ::lstat(folder.c_str(), &ignored) == 0;
+  if (isInFolder) return findEntry(folder, last);
   fs::path found;
-  for (const fs::path& part : fs::path(name)) {
+  for (const fs::path& part : whole) {
     const fs::path next = found / part;
     found = ::lstat(next.c_str(), &ignored) == 0 || part.empty() ? next : findEntry(found, part);
   }

@@ -47,9 +47,9 @@ class Hindrance {
   }
   // A drive that is gone has not said that a file is not there.
   bool isThere(const String& path) {
-    if (FileExists(path.view())) return true;
     std::error_code error;
     const auto status = std::filesystem::status(toSystemPath(path.view()), error);
+    if (std::filesystem::exists(status)) return true;
     const bool isUnknown = status.type() == std::filesystem::file_type::none;
     if (isUnknown && error != std::errc::filename_too_long && !reason_)
       reason_ = Failure{STG_E_READFAULT,
