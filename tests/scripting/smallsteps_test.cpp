@@ -49,7 +49,7 @@ struct Case {
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
-// SQLite alone waits four times when it commits. On the drive what was learned counts for 10 ms: a busy machine learns more.
+// SQLite alone waits four times when it commits. On the drive what was learned counts for 50 ms: a busy machine learns more.
 const Case kCases[] = {
     {"ARowIsFound", "searches", 10, 0, 150},
     {"ARowIsAdded", "adds", 10, 41, 800},

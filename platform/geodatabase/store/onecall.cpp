@@ -6,7 +6,7 @@ namespace qiro::store {
 namespace {
 thread_local unsigned depth = 0, call = 0;
 std::atomic<unsigned> callsSoFar = 0, storedSoFar = 0;
-constexpr std::chrono::milliseconds kMoment{10};
+constexpr std::chrono::milliseconds kMoment{50};
 }  // namespace
 
 OneCall::OneCall() {
