@@ -155,15 +155,10 @@ void Database::beginLog() {
 // A log that came with a file stays there, but for geodatabases that nobody else writes.
 bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || users_->hasTakenLog) && isInPlace(); }
 
-void Database::leaveRows() {
-  if (std::exchange(hasWrittenToLog_, false)) users_->hasLeftRows = true;
-}
-
 // A log that others keep open stays, for as long as they run: whoever copies the file meanwhile finds in it what this
 // connection has written.
 void Database::bringIntoFile() {
-  leaveRows();
-  if (users_ && users_->takesLeftRows() && isInPlace())
+  if (std::exchange(hasWrittenToLog_, false) && isInPlace())
     sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
 }
 
@@ -216,10 +211,14 @@ void Database::rest() {
 // Those who leave a log at the same moment would each find the others, and none be the last who takes it away. So they leave
 // one after the other, and one brings into the file what those behind him have written, too.
 void Database::leaveLog() {
-  leaveRows();
   const auto users = keepsLog() ? users_ : nullptr;
-  const auto turn = users ? users->turnAtLog() : std::unique_lock<std::mutex>();
-  if (users && !isLogOfOtherThreads()) takeLogAway();
+  std::unique_lock<std::mutex> turn;
+  if (users) {
+    if (hasWrittenToLog_) users->hasLeftRows = true;
+    turn = users->turnAtLog();
+    hasWrittenToLog_ = users->hasLeftRows.exchange(false);
+    if (!isLogOfOtherThreads()) takeLogAway();
+  }
   bringIntoFile();
   sqlite3_close_v2(std::exchange(handle_, nullptr));
 }

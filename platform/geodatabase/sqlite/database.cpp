@@ -569,11 +569,6 @@ void Database::commit() {
     state_ = *before + 1, hasWrittenToLog_ = true;
     lastWrite_ = std::chrono::steady_clock::now();
   }
-  if (users_ && users_->hasLeftRows) bringIntoFile();
-}
-void Database::undo() {
-  run("ROLLBACK");
-  if (users_ && users_->hasLeftRows) bringIntoFile();
 }
 bool Database::hasJustWritten() const {
   return std::chrono::steady_clock::now() - lastWrite_ < std::chrono::seconds(1);

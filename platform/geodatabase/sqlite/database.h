@@ -166,7 +166,6 @@ class Database {
   void goOn();
   void comeToEnd(bool does);
   void commit();  // refused, and undone, when the file was moved or replaced meanwhile
-  void undo();
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
@@ -233,7 +232,6 @@ class Database {
   bool isLogOfOtherThreads() const;
   bool mayEndLog() const;
   bool giveLogBack();
-  void leaveRows();
   void bringIntoFile();
   void takeLogAway();
   void leaveLog();

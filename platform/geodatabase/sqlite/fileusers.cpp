@@ -75,11 +75,6 @@ void FileUsers::leaves() {
   { const std::lock_guard lock(all()->mutex); }  // who has just asked waits by now
   freed_.notify_all();
 }
-bool FileUsers::takesLeftRows() {
-  if (!hasLeftRows) return false;
-  const std::lock_guard lock(all()->mutex);
-  return !writer_ && waiting_ == 0 && hasLeftRows.exchange(false);
-}
 void FileUsers::awaitCalm(Connection connection) {
   constexpr std::chrono::milliseconds kWhileOneWrites = 1s, kWhileOthersRead = 10ms;
   std::unique_lock lock(all()->mutex);

@@ -47,9 +47,8 @@ class FileUsers {
   // himself, nor be the last who takes the log away. Who has it open counts as a reader.
   [[nodiscard]] std::unique_lock<std::mutex> turnAtLog() { return std::unique_lock(atLog_); }
   std::atomic<bool> hasTakenLog = false;  // one of them, for a file that had none
-  // Rows in it that somebody has left to others: whoever ends his writing when nobody else is at it brings them into the file.
+  // Rows in the log: who has the turn brings them into the file, also for those who wait for it.
   std::atomic<bool> hasLeftRows = false;
-  bool takesLeftRows();
   // For who is about to take it: until nobody writes, for whom he would wait later, and nobody reads, which takes others who open
   // the file a moment. New readers stay out until keepOut.
   void awaitCalm(Connection connection);

@@ -255,7 +255,7 @@ void GeoPackageStore::rollback() {
   if (depth_ == 0 || !database_.inTransaction()) abandonPending();
   if (!database_.inTransaction()) return;  // a full disk has undone it already
   if (depth_ == 0) {
-    database_.undo();
+    database_.run("ROLLBACK");
     return endReplacing();
   }
   const std::string level = "level" + std::to_string(depth_);
