@@ -99,6 +99,9 @@ class ThreadStories : public Geodatabase,
   void TearDown() override {
     actors_.clear();
     if (mounted_) mounted_.reset(), std::filesystem::remove(seen_);
+    // The last of them has left one file.
+    EXPECT_EQ(ask("PRAGMA journal_mode; PRAGMA integrity_check"), "delete\nok");
+    EXPECT_FALSE(std::filesystem::exists(file() + "-wal"));
   }
 
   Actor& actor(const std::string& name) {
