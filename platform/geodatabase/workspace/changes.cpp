@@ -99,30 +99,6 @@ void OwnPlace::end() {
     run->own.erase(run->own.find(placeOf(*workspace_, name_)));
 }
 
-void OpenChanges::begin(Thread thread, int depth) {
-  end(thread, depth);  // that the store has lost since, as a child process does with those of its parent
-  auto changes = std::make_shared<Changes>(innermost(thread));
-  const std::lock_guard lock(mutex_);
-  levels_[thread].push_back({depth, std::move(changes)});
-}
-
-std::vector<std::shared_ptr<Changes>> OpenChanges::end(Thread thread, int depth) {
-  const std::lock_guard lock(mutex_);
-  std::vector<std::shared_ptr<Changes>> ended;
-  const auto own = levels_.find(thread);
-  if (own == levels_.end()) return ended;
-  for (; !own->second.empty() && own->second.back().depth >= depth; own->second.pop_back())
-    ended.push_back(own->second.back().changes);
-  if (own->second.empty()) levels_.erase(own);
-  return ended;
-}
-
-std::shared_ptr<Changes> OpenChanges::innermost(Thread thread) {
-  const std::lock_guard lock(mutex_);
-  const auto own = levels_.find(thread);
-  return own == levels_.end() ? nullptr : own->second.back().changes;
-}
-
 void UnkeptRows::add(WorkspaceObject& workspace) {
   if (!place_) place_ = {runOfThread.shared(), workspace.openChanges()};
 }

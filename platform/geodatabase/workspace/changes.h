@@ -7,12 +7,9 @@
 #pragma once
 
 #include <map>
-#include <mutex>
 #include <optional>
-#include <vector>
 
 #include "platform/geodatabase/changedtables.h"
-#include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -38,25 +35,6 @@ class Changes {
   const std::shared_ptr<ChangedTables::Run> run_;
   Tables tables_;
   End end_ = End::open;
-};
-
-// The open transactions of a workspace.
-class OpenChanges {
- public:
-  using Thread = decltype(workingThread());
-
-  void begin(Thread thread, int depth);
-  // No transaction of this depth is open any more, nor what lay in it. The innermost comes first.
-  std::vector<std::shared_ptr<Changes>> end(Thread thread, int depth);
-  std::shared_ptr<Changes> innermost(Thread thread);  // null for none
-
- private:
-  struct Level {
-    int depth;
-    std::shared_ptr<Changes> changes;
-  };
-  std::mutex mutex_;  // threads share the workspace
-  std::map<Thread, std::vector<Level>> levels_;
 };
 
 // What a cursor has written and not flushed: it belongs to the transaction in which the first of it was written.

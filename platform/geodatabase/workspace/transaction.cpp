@@ -6,12 +6,12 @@ namespace qiro {
 
 class Transaction::Open {
  public:
-  explicit Open(WorkspaceObject& workspace) : workspace_(&workspace), level_(workspace.beginOwned()) {}
-  void end(bool keep) { workspace_->endOwned(*level_, keep); }
+  explicit Open(WorkspaceObject& workspace) : workspace_(&workspace), transaction_(workspace.beginOwned()) {}
+  void end(bool keep) { workspace_->endOwned(*transaction_, keep); }
 
  private:
   ComPtr<WorkspaceObject> workspace_;
-  std::shared_ptr<OwnedLevel> level_;
+  std::shared_ptr<OpenTransaction> transaction_;
 };
 
 Transaction::Transaction() = default;

@@ -6,17 +6,16 @@
 
 namespace qiro {
 
-// A file has one transaction for all threads, a server one for each.
+// In a file or in memory there is one transaction, whoever works in it; on a server one for each thread.
 ThreadNumber WorkspaceObject::transactingThread() const {
   return store_->server() ? workingThread() : ThreadNumber();
 }
 
-void WorkspaceObject::begin() {
+std::shared_ptr<OpenTransaction> WorkspaceObject::begin(bool isOwned) {
   store_->begin();
-  // Levels that the store has lost since, as a child process does with those of its parent.
-  owned_.end(transactingThread(), store_->depth(), OwnedLevel::End::undone);
-  changes_->begin(transactingThread(), store_->depth());
+  auto begun = transactions_.begin(transactingThread(), store_->depth(), isOwned);
   if (part_) part_->transactionBegan();
+  return begun;
 }
 void WorkspaceObject::commit() {
   refuseOwned();
@@ -28,40 +27,43 @@ void WorkspaceObject::rollback() {
 }
 
 void WorkspaceObject::refuseOwned() {
-  const int depth = store_->depth();
-  if (depth > 0 && owned_.has(transactingThread(), depth))
+  const auto open = transactions_.at(transactingThread(), store_->depth());
+  if (open && open->isOwned)
     throw Failure{E_UNEXPECTED,
                   L"The transaction that is open in '" + store_->path() + L"' belongs to somebody else."};
 }
 
-std::shared_ptr<Changes> WorkspaceObject::openChanges() { return changes_->innermost(transactingThread()); }
+std::shared_ptr<Changes> WorkspaceObject::openChanges() {
+  const auto open = transactions_.at(transactingThread(), store_->depth());
+  return open ? open->changes : nullptr;
+}
 
 void WorkspaceObject::endInnermost(bool keep) {
   // Noted before: as soon as it has ended, another thread may begin.
-  owned_.end(transactingThread(), store_->depth(), keep ? OwnedLevel::End::kept : OwnedLevel::End::undone);
-  const auto ended = changes_->end(transactingThread(), store_->depth());
+  const auto ended = transactions_.end(transactingThread(), store_->depth(),
+                                       keep ? OpenTransaction::End::kept : OpenTransaction::End::undone);
   keep ? store_->commit() : store_->rollback();
-  for (const auto& changes : ended) changes->end(keep);
+  for (const auto& transaction : ended) transaction->changes->end(keep);
   if (part_) part_->transactionEnded(keep);
 }
 
-std::shared_ptr<OwnedLevel> WorkspaceObject::beginOwned() {
-  begin();
+std::shared_ptr<OpenTransaction> WorkspaceObject::beginOwned() {
+  auto begun = begin(true);
   store_->endsWithRun();
-  return owned_.add(transactingThread(), store_->depth());
+  return begun;
 }
 
 // What others have begun in it and not ended shares its end.
-void WorkspaceObject::endOwned(OwnedLevel& level, bool keep) {
-  int depth = level.end == OwnedLevel::End::open ? store_->depth() : 0;
+void WorkspaceObject::endOwned(OpenTransaction& owned, bool keep) {
+  int depth = owned.end == OpenTransaction::End::open ? store_->depth() : 0;
   try {
-    for (; depth >= level.depth; --depth) endInnermost(keep);
+    for (; depth >= owned.depth; --depth) endInnermost(keep);
   } catch (...) {
     // Nobody comes back to one that could not be kept.
-    for (; keep && depth >= level.depth && store_->depth() >= depth; --depth) endInnermost(false);
+    for (; keep && depth >= owned.depth && store_->depth() >= depth; --depth) endInnermost(false);
     throw;
   }
-  if (keep && level.end != OwnedLevel::End::kept)
+  if (keep && owned.end != OpenTransaction::End::kept)
     throw Failure{E_UNEXPECTED,
                   L"What was written to '" + store_->path() + L"' was undone with all that it belonged to."};
 }

@@ -154,9 +154,7 @@ void forgetWorkspace(IWorkspace& workspace) {
 WorkspacePartRegistration::WorkspacePartRegistration(MakeWorkspacePart make) { partMaker() = make; }
 
 WorkspaceObject::WorkspaceObject(std::shared_ptr<store::WorkspaceStore> store)
-    : store_(std::move(store)),
-      changes_(std::make_shared<OpenChanges>()),
-      part_(partMaker() ? partMaker()(*this) : nullptr) {}
+    : store_(std::move(store)), part_(partMaker() ? partMaker()(*this) : nullptr) {}
 
 WorkspaceObject::~WorkspaceObject() = default;
 void WorkspaceObject::leaveList() {

@@ -13,14 +13,13 @@
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/table/eventtable.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/geodatabase/workspace/ownedlevels.h"
+#include "platform/geodatabase/workspace/opentransactions.h"
 #include "platform/geodatabase/workspace/sharedobject.h"
 #include "platform/geodatabase/workspace/workspacepart.h"
 
 namespace qiro {
 
 class Changes;
-class OpenChanges;
 class TableObject;
 
 // Who finds a workspace that is open already: all threads, or the one that has opened it.
@@ -83,12 +82,12 @@ class WorkspaceObject final
   // See WorkspaceStore::takePlace. Who has one of the tables open keeps it.
   void takePlace(const std::wstring& draft, const std::wstring& name, const std::wstring& aside);
   // A transaction that ends by `endOwned` alone. It fails when what is to be kept was undone before, with an outer one.
-  std::shared_ptr<OwnedLevel> beginOwned();
-  void endOwned(OwnedLevel& level, bool keep);
+  std::shared_ptr<OpenTransaction> beginOwned();
+  void endOwned(OpenTransaction& owned, bool keep);
   // What this thread changes now belongs to it; null for no transaction.
+  std::shared_ptr<Changes> openChanges();
   // One that another thread has opened for itself: it may write there just now.
   bool isOfOtherThread() const { return key_.second != 0 && key_.second != workingThread(); }
-  std::shared_ptr<Changes> openChanges();
   // The open table of a name, which is found under it no more: another one may take the name.
   ComPtr<TableObject> letGoOfTable(std::wstring_view name);
 
@@ -240,7 +239,7 @@ class WorkspaceObject final
   ComPtr<TableObject> listTable(const std::wstring& name, const ComPtr<TableObject>& table);
   void refuseOtherCase(const std::wstring& name);
   ThreadNumber transactingThread() const;
-  void begin();
+  std::shared_ptr<OpenTransaction> begin(bool isOwned = false);
   void commit();
   void rollback();
   void refuseOwned();
@@ -255,8 +254,7 @@ class WorkspaceObject final
   bool inOperation_ = false;
   bool hasEdits_ = false;
   std::atomic<std::int32_t> autoCommit_ = 1000;  // threads share the workspace
-  OwnedLevels owned_;
-  const std::shared_ptr<OpenChanges> changes_;
+  OpenTransactions transactions_;
   std::unique_ptr<WorkspacePart> part_;
 };
 
