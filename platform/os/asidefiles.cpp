@@ -20,6 +20,7 @@
 #include "platform/os/descriptor.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/filecopying.h"
+#include "platform/os/filenumber.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
@@ -41,7 +42,7 @@ class Records {
   }
   void add(const fs::path& folder, const std::vector<std::string>& mayCome, const fs::path& hidden) {
     const std::lock_guard lock(mutex_);
-    const auto place = idOf(folder);
+    const auto place = numberOfFile(folder);
     for (const std::string& name : mayCome)
       if (LeftStates::areOf(name, mayCome.front())) all_.emplace(Key{place, name}, hidden);
   }
@@ -54,20 +55,15 @@ class Records {
     const std::lock_guard lock(mutex_);
     if (all_.empty()) return {};
     const fs::path folder = file.has_parent_path() ? file.parent_path() : ".";
-    const auto behind = all_.upper_bound(Key{idOf(folder), file.filename().string()});
+    const auto behind = all_.upper_bound(Key{numberOfFile(folder), file.filename().string()});
     const auto last = behind == all_.begin() ? behind : std::prev(behind);
-    const bool isIt = last != behind && last->first == Key{idOf(folder), file.filename().string()};
+    const bool isIt = last != behind && last->first == Key{numberOfFile(folder), file.filename().string()};
     return isIt ? last->second : fs::path();
   }
 
  private:
   // Paths may call a folder by several names.
-  using Key = std::pair<std::pair<dev_t, ino_t>, std::string>;
-  static std::pair<dev_t, ino_t> idOf(const fs::path& folder) {
-    struct stat status = {};
-    return ::stat(folder.c_str(), &status) == 0 ? std::pair(status.st_dev, status.st_ino)
-                                                : std::pair<dev_t, ino_t>();
-  }
+  using Key = std::pair<FileNumber, std::string>;
   mutable std::mutex mutex_;
   std::multimap<Key, fs::path> all_;
 };

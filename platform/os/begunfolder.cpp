@@ -15,6 +15,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/filecopying.h"
+#include "platform/os/filenumber.h"
 #include "platform/os/files.h"
 #include "platform/os/hiddenfolder.h"
 #include "platform/os/unfinished.h"
@@ -29,25 +30,22 @@ constexpr const char* kMark = ".begun";
 // The marks that this process holds.
 struct Held {
   std::mutex mutex;
-  std::set<std::pair<dev_t, ino_t>> files;
+  std::set<FileNumber> files;
 
   static Held& all() {
     static Held held;
     return held;
   }
-  static std::pair<dev_t, ino_t> idOf(const struct stat& status) { return {status.st_dev, status.st_ino}; }
   void change(int file, bool isHeld) {
-    struct stat status = {};
     const std::lock_guard lock(mutex);
-    if (::fstat(file, &status) != 0) return;
     if (isHeld)
-      files.insert(idOf(status));
+      files.insert(numberOfFile(file));
     else
-      files.erase(idOf(status));
+      files.erase(numberOfFile(file));
   }
   bool contain(const struct stat& status) {
     const std::lock_guard lock(mutex);
-    return files.contains(idOf(status));
+    return files.contains({status.st_dev, status.st_ino});
   }
 };
 

@@ -18,9 +18,8 @@ std::int64_t since(std::int64_t time) {
   return now.tv_sec * kSecond + now.tv_nsec - time;
 }
 
-bool isOnDisk(dev_t device) {
-  return major(device) != 0;
-}  // others, of a network say, may have another clock
+// Others, of a network say, may have another clock.
+bool isOnDisk(dev_t device) { return major(device) != 0; }
 
 std::int64_t tickOf(std::int64_t time, dev_t device) {
   if (time % kSecond == 0) return 2 * kSecond;

@@ -280,12 +280,6 @@ void Database::needOwnConnection() {
 }
 
 namespace {
-std::pair<std::uint64_t, std::uint64_t> identityOf(const std::wstring& file) {
-  struct stat found {};
-  return stat(toUtf8(file).c_str(), &found) == 0
-             ? std::pair<std::uint64_t, std::uint64_t>(found.st_dev, found.st_ino)
-             : std::pair<std::uint64_t, std::uint64_t>();
-}
 // For all statements.
 void setUp(sqlite3* handle) {
   sqlite3_extended_result_codes(handle, 1);
@@ -323,7 +317,7 @@ void Database::open(Mode mode) {
       throw;
     }
   }
-  identity_ = identityOf(file_);
+  number_ = numberOfFile(toUtf8(file_));
   users_ = usersOf(handle_);
   isReadOnly_ = sqlite3_db_readonly(handle_, "main") == 1;
   hasTakenLog_ = false, mayJournalComeBack_ = true;
@@ -369,9 +363,9 @@ Database::Look Database::look() const {
   return result;
 }
 
-bool Database::isInPlace() const { return identity_ == identityOf(file_); }
+bool Database::isInPlace() const { return number_ == numberOfFile(toUtf8(file_)); }
 
-bool Database::isAwaited() const { return isWaitedFor(identity_); }
+bool Database::isAwaited() const { return isWaitedFor(number_); }
 
 void Database::goOn() {
   if (users_) users_->goOn();

@@ -19,6 +19,7 @@
 #include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/os/filenumber.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -262,7 +263,7 @@ class Database {
   bool mayJournalComeBack_ = true;      // when the power fails, and take back the last commit without a log
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited
-  std::pair<std::uint64_t, std::uint64_t> identity_;  // of the file: its device and its number there
+  FileNumber number_;                   // of the file that was opened
 };
 
 // Turns SQLite's last failure into a code and a sentence that names the file.

@@ -15,32 +15,24 @@
 #include <utility>
 
 #include "platform/geodatabase/sqlite/fileusers.h"
+#include "platform/os/bytelocks.h"
 #include "platform/os/filerights.h"
 #include "platform/os/forks.h"
 
 namespace qiro::store {
 namespace {
 
-using Inode = FileNumber;
-
-Inode inodeOf(int file) {
-  struct stat status {};
-  return ::fstat(file, &status) == 0 ? Inode(status.st_dev, status.st_ino) : Inode();
-}
-
 // An opening of our own, which nobody else knows and closes, with all locks of this process on a file:
 // SQLite counts which of its connections need them.
 struct Opening {
-  Opening(int its, const Inode& its_) : file(its), inode(its_) {}
+  Opening(int opened, const FileNumber& its) : file(opened), number(its) {}
   ~Opening() {
     if (file < 0) return;
-    struct flock all {};
-    all.l_type = F_UNLCK;
-    ::fcntl(file, F_OFD_SETLK, &all);  // a program that is just being started may have it, too
+    unlockBytes(file);
     ::close(file);
   }
   int file;  // below 0 when it is closed
-  const Inode inode;
+  const FileNumber number;
   std::atomic<bool> keepsReadersOut = false;
 };
 
@@ -73,11 +65,11 @@ std::shared_ptr<Opening> openingFor(int file) {
   if (isParents) return nullptr;
   std::shared_ptr<Opening>& opening = openings->ofFile[file];
   if (opening) return opening;
-  const Inode inode = inodeOf(file);
+  const FileNumber number = numberOfFile(file);
   for (const auto& [other, its] : openings->ofFile)
-    if (its && its->inode == inode) return opening = its;
+    if (its && its->number == number) return opening = its;
   const int opened = openAgain(file);
-  if (opened >= 0) opening = std::make_shared<Opening>(opened, inode);
+  if (opened >= 0) opening = std::make_shared<Opening>(opened, number);
   return opening;
 }
 
@@ -215,31 +207,29 @@ std::shared_ptr<Opening> openingOf(const FileNumber& database) {
   if (!openings) return nullptr;
   const std::lock_guard guard(openings->mutex);
   for (const auto& [file, opening] : openings->ofFile)
-    if (opening && opening->inode == database) return opening;
+    if (opening && opening->number == database) return opening;
   return nullptr;
-}
-bool isLocked(const FileNumber& database, int command, struct flock part) {
-  const auto opening = openingOf(database);
-  return opening && ::fcntl(opening->file, command, &part) == 0 && part.l_type != F_UNLCK;
-}
-struct flock pendingByte(short kind) {
-  return {.l_type = kind, .l_whence = SEEK_SET, .l_start = kPending, .l_len = 1, .l_pid = 0};
 }
 }  // namespace
 
 bool isReadElsewhere(const FileNumber& database) {
-  return isLocked(
-      database, F_OFD_GETLK,
-      {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kShared, .l_len = kSharedSize, .l_pid = 0});
+  const auto opening = openingOf(database);
+  return opening && askForBytes(opening->file, {kShared, kSharedSize}).answer == ByteLock::taken;
 }
 // Asked as the process, not as its opening: a thread of its own may be the one that waits.
-bool isWaitedFor(const FileNumber& database) { return isLocked(database, F_GETLK, pendingByte(F_RDLCK)); }
+bool isWaitedFor(const FileNumber& database) {
+  const auto opening = openingOf(database);
+  struct flock pending = {
+      .l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = kPending, .l_len = 1, .l_pid = 0};
+  return opening && ::fcntl(opening->file, F_GETLK, &pending) == 0 && pending.l_type != F_UNLCK;
+}
 
 void keepReadersOut(const FileNumber& database, bool areKeptOut) {
   const auto opening = openingOf(database);
   if (!opening || opening->keepsReadersOut == areKeptOut) return;
-  struct flock pending = pendingByte(areKeptOut ? F_WRLCK : F_UNLCK);
-  if (::fcntl(opening->file, F_OFD_SETLK, &pending) == 0) opening->keepsReadersOut = areKeptOut;
+  if (!areKeptOut) unlockBytes(opening->file, {kPending, 1});
+  if (!areKeptOut || lockBytes(opening->file, {kPending, 1}) == ByteLock::got)
+    opening->keepsReadersOut = areKeptOut;
 }
 
 void lockByOpening(sqlite3_vfs& files) {

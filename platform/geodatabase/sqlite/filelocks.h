@@ -8,10 +8,9 @@
 // What connections have locked before that is the process's until they lock it again.
 #pragma once
 
-#include <sys/types.h>
-
 #include <string>
-#include <utility>
+
+#include "platform/os/filenumber.h"
 
 struct sqlite3_vfs;
 
@@ -27,7 +26,6 @@ void takeRightsOfDatabase(int file, const std::string& name);
 
 // A database without a log. Who has rows to commit and waits for its readers can have new ones wait as well: then those who
 // stand there see that somebody waits. SQLite itself would keep them out until the transaction ends.
-using FileNumber = std::pair<dev_t, ino_t>;
 bool isReadElsewhere(const FileNumber& database);  // by other processes
 void keepReadersOut(const FileNumber& database, bool areKeptOut);
 bool isWaitedFor(const FileNumber& database);

@@ -277,17 +277,12 @@ int leaveIndex(sqlite3_file* file, int isTakenAway) {
   return database.system.xShmUnmap(file, isTakenAway);
 }
 
-FileNumber numberOf(const char* name) {
-  struct stat status {};
-  return ::stat(name, &status) == 0 ? FileNumber(status.st_dev, status.st_ino) : FileNumber();
-}
-
 DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
     : OwnMethods(*its->pMethods),
       itself(its),
       name(its_name),
       isLocal(isOnLocalDisk(its_name)),
-      number(numberOf(its_name)),
+      number(numberOfFile(its_name)),
       users(FileUsers::of(number)) {
   xLock = lockDatabase;
   xUnlock = unlockDatabase;

@@ -48,9 +48,7 @@ std::wstring userOf(pid_t process) {
 // With all locks of this process on a file.
 class SchemaLocks::Opening {
  public:
-  using Inode = std::pair<dev_t, ino_t>;
-
-  Opening(int file, const Inode& inode) : inode_(inode), file_(file) {}
+  explicit Opening(int file) : number_(numberOfFile(file)), file_(file) {}
   ~Opening() {
     if (file_ < 0) return;
     unlockBytes(file_);
@@ -60,10 +58,9 @@ class SchemaLocks::Opening {
   Opening& operator=(const Opening&) = delete;
 
   bool isOurs() const { return file_ >= 0; }  // and not that of the process that forked this one
-  const Inode& inode() const { return inode_; }
+  const FileNumber& number() const { return number_; }
   bool isCalled(const std::string& name) const {
-    struct stat named {};
-    return ::stat(name.c_str(), &named) == 0 && Inode(named.st_dev, named.st_ino) == inode_;
+    return number_ != FileNumber() && numberOfFile(name) == number_;
   }
   // For nobody: gives them back.
   bool lock(Bytes bytes, std::optional<LockedFor> whom) const {
@@ -110,7 +107,7 @@ class SchemaLocks::Opening {
 
   static inline const bool isPrepared = atFork(AtFork::schemaLocks, {.inChild = leaveToParent});
 
-  const Inode inode_;
+  const FileNumber number_;
   int file_;
 };
 
@@ -166,17 +163,15 @@ bool SchemaLocks::open() {
   for (int tried = 0; tried < attempts && std::chrono::steady_clock::now() < end;) {
     const int made = mayMakeBeside(name_) ? O_CREAT : 0;
     const int file = ::open(name_.c_str(), O_RDWR | made | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
-    struct stat opened {};
     if (file < 0) return false;
-    const bool isKnown = ::fstat(file, &opened) == 0;
     takeRightsOfDatabase(file, name_);
-    const auto opening = std::make_shared<Opening>(file, Opening::Inode(opened.st_dev, opened.st_ino));
+    const auto opening = std::make_shared<Opening>(file);
     for (const auto& each : all.openings)
-      if (const auto its = each.lock(); its && its->inode() == opening->inode()) return file_ = its, true;
+      if (const auto its = each.lock(); its && its->number() == opening->number()) return file_ = its, true;
     // A process that was the last one may have removed the file since: locks on it would be seen by nobody.
-    if (!isKnown || !opening->lock(kPresence, LockedFor::several) || !opening->isCalled(name_)) {
-      if (isBeingRemoved(
-              opening->ask(kPresence, LockedFor::several)))  // which takes a while on a busy machine
+    if (!opening->lock(kPresence, LockedFor::several) || !opening->isCalled(name_)) {
+      // It takes a while on a busy machine until it is gone.
+      if (isBeingRemoved(opening->ask(kPresence, LockedFor::several)))
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
       else
         ++tried;
