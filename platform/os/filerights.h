@@ -20,8 +20,8 @@
 namespace qiro {
 
 struct FileRights {
-  using People =
-      std::map<std::string, std::string>;  // "group:4711" and "rw-", as a list of rights (ACL) has them
+  // "group:4711" and "rw-", as a list of rights (ACL) has them.
+  using People = std::map<std::string, std::string>;
 
   uid_t owner = 0;
   gid_t group = 0;

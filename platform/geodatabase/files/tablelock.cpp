@@ -21,7 +21,7 @@ constexpr std::int64_t kWriting = kOpen + 1;
 constexpr auto kPatienceToWrite = std::chrono::seconds(60), kPatienceToOpen = std::chrono::seconds(10);
 
 // At once or not at all: where a machine has died with a lock, some servers keep it. A file system without locks lets
-// everybody pass, as it did before.
+// everybody pass.
 bool mayPass(int file, std::int64_t place, LockedFor whom) {
   return lockBytes(file, {place, 1}, whom) != ByteLock::taken;
 }

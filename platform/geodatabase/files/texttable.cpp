@@ -202,8 +202,8 @@ void TextRows::findRows() {
 
   std::vector<std::string> names;
   std::vector<TextColumn> columns;
-  bool haveNames =
-      true;  // the rows: as programs for statistics write them, before the columns that are named
+  // Programs for statistics write the name of each row before the columns, which alone are named above.
+  bool areRowsNamed = true;
   TextTableLine line(separator_);
   forEachLine(file, start, size, line, [&](std::uint64_t at, std::string_view text) {
     const std::vector<TextTableLine::Value>& values = line.values();
@@ -218,7 +218,8 @@ void TextRows::findRows() {
       return;
     }
     starts_.push_back(at);
-    haveNames = haveNames && values.size() == names.size() + 1 && (values[0].isQuoted || separator_ == '\t');
+    areRowsNamed =
+        areRowsNamed && values.size() == names.size() + 1 && (values[0].isQuoted || separator_ == '\t');
     for (std::size_t i = 0; i < values.size(); ++i) {
       if (i >= columns.size() && !values[i].text.empty()) columns.resize(i + 1);  // one without a name
       if (i < columns.size()) columns[i].add(values[i].text);
@@ -226,7 +227,7 @@ void TextRows::findRows() {
   });
   if (names.empty()) refuse(L"holds no table: it has no line of names.");
   starts_.push_back(size);
-  if (haveNames && columns.size() > names.size()) names.insert(names.begin(), std::string());
+  if (areRowsNamed && columns.size() > names.size()) names.insert(names.begin(), std::string());
   names.resize(columns.size());
   addFields(names, columns);
 }

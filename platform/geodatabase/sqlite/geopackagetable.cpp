@@ -62,8 +62,8 @@ std::shared_ptr<const TableInfo> GeoPackageTable::info() {
 bool GeoPackageTable::isInPlace() {
   const auto lock = store_->database().guard();
   if (!store_->findListed(name_)) return false;
-  generation_ =
-      0;  // who opens it anew asks this, and is told what others have changed in a row of a list alone
+  // Who opens it anew asks this, and is told what others have changed in a row of a list alone.
+  generation_ = 0;
   const auto now = schema();
   if (!isSameTable(now)) return false;
   if (!knownRows_ && !now->hasOwnEntry()) knownRows_.emplace(*store_, *now);
