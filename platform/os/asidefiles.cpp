@@ -14,7 +14,6 @@
 #include <sstream>
 #include <thread>
 
-#include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
 #include "platform/os/descriptor.h"
@@ -24,6 +23,7 @@
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/leftstates.h"
+#include "platform/os/smallletters.h"
 #include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
 
@@ -99,13 +99,6 @@ void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   writeAtOnce(entry, kUnfinishedNames, kNames, text);
 }
 
-// Some disks tell no letter case apart.
-std::string inSmallLetters(const std::string& name) {
-  std::wstring text = fromUtf8(name);
-  std::ranges::transform(text, text.begin(), lowerOf);
-  return toUtf8(text);
-}
-
 bool isPlainName(const std::string& name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos;
 }
@@ -158,7 +151,7 @@ AsideFiles::AsideFiles(const fs::path& folder, HiddenFolder hidden, Names names)
 // all the same.
 void AsideFiles::keepWhatElseLiesThere() {
   if (names_.old.empty()) return;
-  std::set<std::string> known;
+  std::set<std::string> known;  // some disks tell no letter case apart
   for (const std::string& name : kept()) known.insert(inSmallLetters(name));
   for (const std::string& name : names_.mayCome)
     if (!known.contains(inSmallLetters(name)) && isThere(folder_ / name)) names_.shared.push_back(name);

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <utility>
 
-#include "platform/base/characters.h"
 #include "platform/os/filestate.h"
+#include "platform/os/smallletters.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
@@ -19,32 +19,16 @@ namespace {
 
 namespace fs = std::filesystem;
 
-bool isPlain(std::string_view name) {
-  return std::ranges::all_of(name, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-}
-
-// Names are converted only where that can make a difference.
-std::string smallLettersOf(std::string name) {
-  if (isPlain(name)) {
-    std::ranges::transform(name, name.begin(),
-                           [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
-    return name;
-  }
-  std::wstring text = fromUtf8(name);
-  std::ranges::transform(text, text.begin(), lowerOf);
-  return toUtf8(text);
-}
-
 // Most names are in small letters already, and need no room.
-std::string_view inSmallLetters(const std::string& name, std::string& room) {
+std::string_view smallNameOf(const std::string& name, std::string& room) {
   const bool isSmall =
       std::ranges::none_of(name, [](char c) { return (c >= 'A' && c <= 'Z') || (c & 0x80) != 0; });
   if (isSmall) return name;
-  return room = smallLettersOf(name);
+  return room = inSmallLetters(name);
 }
 
-std::size_t chainOf(std::string_view inSmallLetters, std::size_t chains) {
-  return std::hash<std::string_view>()(inSmallLetters) & (chains - 1);
+std::size_t chainOf(std::string_view smallName, std::size_t chains) {
+  return std::hash<std::string_view>()(smallName) & (chains - 1);
 }
 
 // What was read of the folders that were asked about last.
@@ -123,16 +107,16 @@ void FolderNames::chain() const {
   next_.resize(entries_.size());
   std::string room;
   for (std::size_t i = entries_.size(); i-- > 0;) {  // so that the first is found first
-    next_[i] = std::exchange(chains_[chainOf(inSmallLetters(entries_[i].name, room), chains_.size())], i);
+    next_[i] = std::exchange(chains_[chainOf(smallNameOf(entries_[i].name, room), chains_.size())], i);
   }
 }
 
 const FolderNames::Entry* FolderNames::find(const std::string& name, bool mustBeFile) const {
   std::call_once(entryAsked_, [&] { chain(); });
-  const std::string wanted = smallLettersOf(name);
+  const std::string wanted = inSmallLetters(name);
   std::string room;
   for (std::size_t i = chains_[chainOf(wanted, chains_.size())]; i < entries_.size(); i = next_[i])
-    if ((entries_[i].isFile || !mustBeFile) && inSmallLetters(entries_[i].name, room) == wanted)
+    if ((entries_[i].isFile || !mustBeFile) && smallNameOf(entries_[i].name, room) == wanted)
       return &entries_[i];
   return nullptr;
 }
@@ -144,18 +128,18 @@ std::string FolderNames::entryNoCase(const std::string& name) const {
 bool FolderNames::hasFileNoCase(const std::string& name) const { return find(name, true); }
 
 std::vector<std::string> FolderNames::filesBeginning(const std::string& start) const {
-  const std::string wanted = smallLettersOf(start);
+  const std::string wanted = inSmallLetters(start);
   std::vector<std::string> found;
   std::string room;
   for (const Entry& entry : entries_)
-    if (entry.isFile && inSmallLetters(entry.name, room).starts_with(wanted)) found.push_back(entry.name);
+    if (entry.isFile && smallNameOf(entry.name, room).starts_with(wanted)) found.push_back(entry.name);
   return found;
 }
 
 void FolderNames::eachFileNoCase(const std::function<void(std::string_view)>& visit) const {
   std::string room;
   for (const Entry& entry : entries_)
-    if (entry.isFile) visit(inSmallLetters(entry.name, room));
+    if (entry.isFile) visit(smallNameOf(entry.name, room));
 }
 
 FileNames fileNamesIn(const fs::path& folder, std::error_code& error) {

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/postgres/overviews.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/tablecomments.h"
+#include "platform/os/smallletters.h"
 
 namespace qiro::store::postgres {
 namespace {

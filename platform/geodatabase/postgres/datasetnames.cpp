@@ -1,6 +1,7 @@
 #include "platform/geodatabase/postgres/datasetnames.h"
 
 #include "platform/geodatabase/postgres/owntables.h"
+#include "platform/os/smallletters.h"
 
 namespace qiro::store::postgres {
 
@@ -9,12 +10,6 @@ const char* const isUserTable =
     "c.relkind IN ('r', 'v', 'm', 'p', 'f') AND n.nspname NOT IN ('pg_catalog', 'information_schema', "
     "'qiro_catalog') AND n.nspname NOT LIKE 'pg\\_%' AND NOT EXISTS (SELECT FROM pg_depend d WHERE "
     "d.classid = 'pg_class'::regclass AND d.objid = c.oid AND d.deptype = 'e')";
-
-std::string inSmallLetters(const std::string& text) {
-  String result(fromUtf8(text));
-  result.MakeLower();
-  return toUtf8(result.view());
-}
 
 std::vector<std::string> lastPartsOf(const std::string& name) {
   std::vector<std::string> parts = {name};

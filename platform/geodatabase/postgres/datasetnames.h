@@ -56,7 +56,6 @@ TableName tableNumbered(Connection& connection, std::uint32_t id);  // throws wh
 extern const char* const isUserTable;
 // What "city.public.roads" may call a table: all of it, "public.roads" or "roads".
 std::vector<std::string> lastPartsOf(const std::string& name);
-std::string inSmallLetters(const std::string& text);
 // The names of tables and of what else there is that are like some in small letters, as an array for statements.
 std::string anyCaseOf(const std::string& wanted);
 

@@ -11,17 +11,12 @@
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/files.h"
+#include "platform/os/smallletters.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
 namespace {
-
-std::string lower(std::wstring_view text) {
-  String folded(text);
-  folded.MakeLower();
-  return toUtf8(folded.view());
-}
 
 // The files that take a name in a folder: the parts of a dataset belong together, and outputs may be named
 // without an ending.
@@ -52,9 +47,10 @@ TakenNames::TakenNames(const Place& place) {
   auto* const own = dynamic_cast<WorkspaceObject*>(workspace.get());
   if (!own || place.holder().kind() == DataKind::catalog) return;
   answer([&] {
-    const std::string owner = lower(fullNameOf(own->store(), L"x"));  // on servers names begin with it
+    // On servers names begin with it.
+    const std::string owner = inSmallLetters(toUtf8(fullNameOf(own->store(), L"x")));
     for (const store::DatasetInfo& dataset : own->allDatasets()) {
-      const std::string name = lower(dataset.name);
+      const std::string name = inSmallLetters(toUtf8(dataset.name));
       names_.insert(name);
       if (name.starts_with(std::string_view(owner).substr(0, owner.size() - 1)))
         names_.insert(name.substr(owner.size() - 1));
@@ -64,13 +60,13 @@ TakenNames::TakenNames(const Place& place) {
 }
 
 bool TakenNames::has(const String& name) const {
-  const std::string wanted = lower(name.view());
+  const std::string wanted = inSmallLetters(toUtf8(name.view()));
   if (!files_) return names_.contains(wanted);
   return std::ranges::any_of(filesOf(wanted), [&](const auto& file) { return files_->hasFileNoCase(file); });
 }
 
 std::vector<bool> TakenNames::numbers(const String& before, const String& after) const {
-  const std::string start = lower(before.view()), end = lower(after.view());
+  const std::string start = inSmallLetters(toUtf8(before.view())), end = inSmallLetters(toUtf8(after.view()));
   std::vector<bool> taken;
   const auto note = [&](std::string_view name, std::string_view ending) {
     if (name.size() <= start.size() + ending.size() || !name.starts_with(start) || !name.ends_with(ending))
