@@ -188,17 +188,13 @@ bool SchemaLocks::set(std::wstring_view table, std::optional<LockedFor> whom) {
   const std::lock_guard guard(file_->held.mutex);
   const String name(table);
   auto& by = file_->held.by[name];
-  const auto known = by.find(this);
-  const std::optional<LockedFor> before = known == by.end() ? std::nullopt : std::optional(known->second);
-  const auto note = [&](std::optional<LockedFor> its) {
-    if (its)
-      by[this] = *its;
-    else
-      by.erase(this);
-  };
-  note(whom);
+  const auto before = by;
+  if (whom)
+    by[this] = *whom;
+  else
+    by.erase(this);
   const bool isDone = file_->lock(bytesOf(table), file_->strongest(name));
-  if (!isDone) note(before);
+  if (!isDone) by = before;
   if (by.empty()) file_->held.by.erase(name);
   return isDone;
 }
