@@ -112,8 +112,8 @@ std::wstring RowNumbers::takeFirst(const ServerSchema& table, std::int64_t last)
   }
   if (!refusal.empty() || !sequence.empty()) return refusal;
   take(table, last);
-  const bool isFirst =
-      tables_[table.name.id].next == 1;  // else others have some, and are still to write their rows
+  // Else others have some, and are still to write their rows.
+  const bool isFirst = tables_[table.name.id].next == 1;
   goOnBehind(table, last);
   return isFirst ? std::wstring() : others;
 }
