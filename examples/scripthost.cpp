@@ -32,8 +32,8 @@ int main(int argc, char** argv) {
 
   std::vector<std::wstring> arguments;
   for (int i = 1; i < argc; ++i) arguments.push_back(fromUtf8(argv[i]));
-  const DWORD script =
-      startProcess(L"/usr/bin/env", arguments);  // it looks for the program, and tells when there is none
+  // "env" looks for the program, and tells when there is none.
+  const DWORD script = startProcess(L"/usr/bin/env", arguments);
   if (!script) return std::fprintf(stderr, "%s cannot be started.\n", argv[1]), 1;
   unsetenv("GP_PIPE_NAME");
 

@@ -56,8 +56,8 @@ TEST_F(FolderPaste, TextTablesAreDescribedByTheirOwnFiles) {
   EXPECT_OK(paste(fileName(L"a.csv"), L"a.csv", L"b.csv"));
   EXPECT_EQ(read("b.csv") + read("b.csvt") + read("b.cpg") + read("b.prj"), "n\n1\nIntegerCP1252system");
   EXPECT_OK(paste(fileName(L"a.csv"), L"a.csv", L"c.csv"));
-  EXPECT_EQ(read("c.csvt") + read("c.cpg") + read("c.prj"),
-            "Integer");  // the others would tell of the shapes
+  // The others would tell of the shapes.
+  EXPECT_EQ(read("c.csvt") + read("c.cpg") + read("c.prj"), "Integer");
   EXPECT_OK(paste(fileName(L"d.csv"), L"d.csv", L"b.csv"));
   EXPECT_EQ(read("b.csv") + read("b.csvt") + read("b.cpg"), "n\n2\n");
 

@@ -238,12 +238,12 @@ void settleKey(ServerSchema& schema, const Facts& facts, std::shared_ptr<NamedRo
   const ServerColumn& column = schema.columns[static_cast<std::size_t>(info.oid)];
   if (key.isWhole()) key.columns = {column.name}, schema.identity.key = {column.number};
   schema.returnsRows = schema.returnsRows && column.mayRead;
+  const bool runsOut = column.form == Form::int2;
   if (key.isWhole() && !column.hasDefault && !facts.hasTriggers)
     schema.newIds = NewIds::counted;
   else if (key.isWhole() && !column.hasDefault && column.mayFill)
     schema.newIds = NewIds::fromTrigger;
-  else if (!column.sequence.empty() && !facts.hasTriggers && column.mayFill &&
-           column.form != Form::int2)  // small ones run out
+  else if (!column.sequence.empty() && !runsOut && !facts.hasTriggers && column.mayFill)
     schema.newIds = NewIds::fromSequence;
   schema.identity.isNumbered = !key.isWhole();
   schema.identity.hasChildren = facts.hasChildren;

@@ -79,8 +79,8 @@ struct ServerSchema {
   bool canLock = false;     // the user may lock rows
   bool returnsRows = true;  // else rules of its own write them, and nothing comes back
   bool keepsRows = false;   // a rule has nothing done in place of some changes
-  bool leavesOutKnown =
-      false;               // one statement adds rows without those that are there, and nothing hears of these
+  // One statement adds rows without those that are there, and nothing hears of these.
+  bool leavesOutKnown = false;
   bool movesRows = false;  // new ones may get into its children, or where a rule puts them
 
   ShapeColumn shape;

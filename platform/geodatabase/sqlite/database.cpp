@@ -147,8 +147,8 @@ void throwSqliteFailure(sqlite3* handle, int result, const std::wstring& file) {
       throw Failure{explanation.code, formatMessage(explanation.words, file, writer) + L" (" + reason + L")"};
     }
   }
-  throw Failure{E_FAIL,
-                file.empty() ? reason : reason + L" (" + file + L")"};  // none for a database in memory
+  const bool isInMemory = file.empty();
+  throw Failure{E_FAIL, isInMemory ? reason : reason + L" (" + file + L")"};
 }
 
 Statement::Statement(Statement&& other) noexcept

@@ -255,8 +255,8 @@ class GeoPackageStore final : public WorkspaceStore,
   };
   std::map<std::int32_t, KnownReference> references_;
   KnownFile known_;
-  bool hasNewVersion_ =
-      false;  // others will see by the schema's version that this transaction has changed it
+  // Others will see by the schema's version that this transaction has changed it.
+  bool hasNewVersion_ = false;
   // A table that has gone or stepped aside for a new one of its name, until that is decided (replacedtables.cpp).
   struct ReplacedTable {
     std::wstring oid, shape;               // what the columns are called

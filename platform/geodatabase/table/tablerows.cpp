@@ -111,8 +111,8 @@ HRESULT TableObject::openIds(const VARIANT& ids, bool recycling, Cursor** cursor
   return answer([&] {
     const SortedIds wanted(idsIn(ids));
     qiro::Search search(infoForRows(), nullptr, &wanted);
-    search.query.areKept =
-        (ids.vt & VT_ARRAY) != 0;  // who asks for one by its number means the row that has it now
+    // Who asks for one by its number means the row that has it now.
+    search.query.areKept = (ids.vt & VT_ARRAY) != 0;
     return make<ReadCursor>(ComPtr<TableObject>(this), std::move(search), recycling, false).copyTo(cursor);
   });
 }

@@ -44,8 +44,8 @@ std::wstring putBack(WorkspaceObject& workspace, const AsideRow& row, const ComP
   std::wstring otherName;
   forgetMade(store, row);
   if (old && isOfRun && store.server()) {
-    dynamic_cast<store::SharedTables&>(store).takeName(row.hidden,
-                                                       row.name);  // others' views show the old table again
+    // Others' views show the old table again.
+    dynamic_cast<store::SharedTables&>(store).takeName(row.hidden, row.name);
   } else {
     if (isOfRun) check(lying->Delete());
     const bool isNeeded = old && !(isOfOthers && row.isOfRun);

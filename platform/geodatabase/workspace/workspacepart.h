@@ -43,8 +43,8 @@ class WorkspacePart {
   virtual void listNamed(std::wstring_view name, std::vector<store::DatasetInfo>& datasets) = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
   virtual void remove(const store::DatasetInfo& dataset) = 0;
-  virtual std::unique_ptr<store::AsideDataset> setAside(
-      const store::DatasetInfo& dataset) = 0;  // of a folder
+  // These two are for a folder's.
+  virtual std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset) = 0;
   virtual std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) = 0;
   // Another text when what has the name is another one; empty for no dataset of this part.
   virtual std::string stateOf(std::wstring_view) { return {}; }

@@ -239,8 +239,8 @@ class File final : public RasterFile, public DatasetSource {
     const GDALRasterBandH band = GDALGetRasterBand(file_.get(), 1);
     const GDALDataType type = GDALGetRasterDataType(band);
     double place[6];
-    const bool hasCorner =
-        readTransform(file_.get(), place);  // one with control points has no direction to lose
+    // One with control points has no direction to lose.
+    const bool hasCorner = readTransform(file_.get(), place);
     return {isSignedByte(band), type == GDT_Int64 || type == GDT_UInt64, unturned_ && hasCorner};
   }
   bool hasMask() const override { return isComplete_ && raster::hasMask(dataset()); }

@@ -79,8 +79,8 @@ TEST_F(Folders, HoldAKilledRenamingWholeOrNotAtAll) {
   std::string name = "roads";
   const auto names = [&] {
     ComPtr<IFeatureClass> any;
-    shapefiles()->OpenFeatureClass(L"roads.shp",
-                                   any.out());  // who comes next sees to what the dead have left
+    // Who comes next sees to what the dead have left.
+    shapefiles()->OpenFeatureClass(L"roads.shp", any.out());
     pendingError();
     std::set<std::string> found;
     for (const auto& entry : std::filesystem::directory_iterator(folder.path()))

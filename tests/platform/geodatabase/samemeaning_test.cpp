@@ -194,8 +194,8 @@ class SameMeaningOnServer : public GeodatabaseOnServer {
 TEST_F(SameMeaningOnServer, OfEachFunctionInAFile) {
   const std::vector<const wchar_t*> values = {L"NUM", L"VAL",   L"ONE", L"NAME", L"DAY",
                                               L"'5'", L"'2.5'", L"'x'", L"1.5",  L"coalesce(NUM, NAME)"};
-  const std::vector<const wchar_t*> dates = {L"DAY",
-                                             L"NAME || 'x'"};  // a number is a day of thousands of years ago
+  // A number is a day of thousands of years ago.
+  const std::vector<const wchar_t*> dates = {L"DAY", L"NAME || 'x'"};
   const std::vector<const wchar_t*> questions = {L" IS NULL", L" > 1", L" = '2'", L" / 2 = 1",
                                                  L" || '' LIKE '%.%'"};
   std::size_t asked = 0;
