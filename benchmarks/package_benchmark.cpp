@@ -116,7 +116,7 @@ void raceDatasets(const fs::path& folder, int count) {
   const std::wstring source = (folder / "many.gdb").wstring();
   const double some = packDatasets(folder, source, count), twice = packDatasets(folder, source, 2 * count);
   std::printf("%d datasets %.1f s, twice as many %.1f s\n", count, some, twice);
-  // SQLite looks through its whole schema for each table that it makes.
+  // SQLite looks through its whole schema for each table that it makes, three for an index.
   std::printf("race package_datasets ratio %.2f goal 2.60\n", twice / some);
 }
 

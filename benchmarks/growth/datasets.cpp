@@ -46,7 +46,7 @@ const GrowthRace created(
     });
 
 // As packages and copies of whole workspaces do it. SQLite looks through its whole schema for each table that it
-// makes.
+// makes, and an index has three.
 const GrowthRace copied(
     "datasets_copied", 80,
     [](int size) {

@@ -524,7 +524,7 @@ void Database::writeSchema(const std::function<void()>& steps) {
   {
     run("PRAGMA writable_schema = ON");
     const std::unique_ptr<Database, void (*)(Database*)> end(
-        this, [](Database* written) { written->tryRun("PRAGMA writable_schema = RESET"); });
+        this, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
     steps();
     Statement version = prepare("PRAGMA schema_version");
     version.step();

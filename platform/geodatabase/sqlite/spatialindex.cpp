@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
 #include "platform/text/string.h"
@@ -115,65 +114,28 @@ void SpatialIndex::fillFromRows() {
   writeIndex(database_, rtree(), std::move(entries));
 }
 
-namespace {
-
-// SQLite's own schema while many tables are made. With each of them SQLite goes through all that it knows of the schema: so
-// the lines that stand there wait here meanwhile, and it forgets them.
-class SchemaAside {
- public:
-  explicit SchemaAside(Database& database) : database_(database) {}
-
-  void take() {
-    Statement all =
-        database_.prepare("SELECT type, name, tbl_name, rootpage, sql FROM sqlite_schema ORDER BY rowid");
-    while (all.step()) {
-      KeptCells& line = lines_.emplace_back();
-      for (int column = 0; column < 5; ++column) line.add(all.cell(column));
-    }
-    database_.run("DELETE FROM sqlite_schema; PRAGMA writable_schema = RESET; PRAGMA writable_schema = ON");
-  }
-  void add(std::string_view type, std::string_view name, std::string_view table, std::string_view statement) {
-    KeptCells& line = lines_.emplace_back();
-    for (const std::string_view text : {type, name, table}) line.add(Cell::text(text));
-    line.add(Cell::of(std::int64_t{0}));
-    line.add(Cell::text(statement));
-  }
-  void putBack() {
-    Statement enter = database_.prepare("INSERT INTO sqlite_schema VALUES (?, ?, ?, ?, ?)");
-    for (KeptCells& line : lines_) {
-      int column = 0;
-      for (const Cell& cell : line.cells()) enter.bind(++column, cell);
-      enter.run();
-    }
-  }
-
- private:
-  Database& database_;
-  std::vector<KeptCells> lines_;
-};
-
-}  // namespace
-
 // Tables of rows are made one by one, since SQLite gives them their places in the file. All else is a line in
 // the schema.
 void SpatialIndex::buildAll(Database& database, std::span<const std::shared_ptr<SpatialIndex>> indexes) {
-  database.writeSchema([&] {
-    SchemaAside schema(database);
-    schema.take();
-    for (const auto& index : indexes) {
-      createIndexTables(database, index->rtree());
-      schema.take();
-      schema.add("table", index->rtree(), index->rtree(), rtreeStatement(index->names_));
-      for (const SpatialTrigger& trigger : spatialTriggers)
-        schema.add("trigger", triggerName(trigger, index->names_), index->names_.table,
-                   triggerStatement(trigger, index->names_));
-    }
-    schema.putBack();
-  });
   for (const auto& index : indexes) {
+    createIndexTables(database, index->rtree());
     index->enroll();
     index->fillFromRows();
   }
+  database.writeSchema([&] {
+    Statement line = database.prepare("INSERT INTO sqlite_schema VALUES (?, ?, ?, 0, ?)");
+    const auto add = [&](const char* type, const std::string& name, const std::string& table,
+                         const std::string& statement) {
+      line.bind(1, Cell::text(type)).bind(2, Cell::text(name)).bind(3, Cell::text(table));
+      line.bind(4, Cell::text(statement)).run();
+    };
+    for (const auto& index : indexes) {
+      add("table", index->rtree(), index->rtree(), rtreeStatement(index->names_));
+      for (const SpatialTrigger& trigger : spatialTriggers)
+        add("trigger", triggerName(trigger, index->names_), index->names_.table,
+            triggerStatement(trigger, index->names_));
+    }
+  });
 }
 
 void SpatialIndex::dropBehindTable() { database_.run(fill("DROP TABLE IF EXISTS %R", names_)); }
