@@ -626,12 +626,14 @@ def values():
         for name, kind in ("day", "date"), ("moment", "datetime"), ("method", "text"), ("release", "text"), ("get", "text"):
             file.execute('alter table cities add "%s" %s' % (name, kind))
     zone = datetime.timezone(datetime.timedelta(hours=2))
-    given = (datetime.datetime.max, datetime.datetime(2020, 1, 2, 23, 59, 59, 999999), datetime.datetime(2020, 1, 2, tzinfo=zone),
-             True)
-    for value in given:
+    given = ((datetime.datetime(9999, 12, 31), datetime.datetime.max),
+             (datetime.datetime(2020, 1, 2), datetime.datetime(2020, 1, 2, 23, 59, 59, 999999)),
+             (datetime.datetime(2020, 1, 2, tzinfo=zone), datetime.datetime(2020, 1, 2, tzinfo=zone)),
+             (True, True))
+    for day, moment in given:
         rows = tovask.UpdateCursor(CITIES, "name = 'Lagos'")
         row = rows.Next()
-        print(attempt(setattr, row, "day", value), attempt(setattr, row, "moment", value), row.day, row.moment)
+        print(attempt(setattr, row, "day", day), attempt(setattr, row, "moment", moment), row.day, row.moment)
         rows.UpdateRow(row)
         rows.release()
         with sqlite3.connect("africa.gpkg") as file:
