@@ -36,38 +36,23 @@ LeftData::LeftData(const Place& place) : place_(place), workspace_(place.workspa
   writesOfOthers_ = writesOfOthersNear(table.get());
 }
 
-bool LeftData::isThere() const {
-  if (!place_.lookedUp()) return false;
-  if (files_.empty()) {
-    const auto table = query<ITable>(place_.open());
-    return table && recognises_(*table);
-  }
-  const auto files = filesAt(place_);
-  const auto now = files.empty() ? std::nullopt : FileState::of(toSystemPath(files.front()));
-  return now && now->device == files_.front().second.device && now->number == files_.front().second.number;
-}
-
-bool LeftData::isUntouched() const {
-  const auto isAsLeft = [](const auto& file) {
+bool LeftData::isAsLeft() const {
+  const auto isSame = [](const auto& file) {
     const std::filesystem::path path = toSystemPath(file.first);
     const std::ifstream opened(path);  // then drives of the network tell what it is now
     return FileState::of(path) == file.second;
   };
-  if (!files_.empty()) return std::ranges::all_of(files_, isAsLeft);
-  return isSameObject(place_.workspace(), workspace_) &&
-         writesOfOthersNear(query<ITable>(place_.open()).get()) == writesOfOthers_;
+  if (!files_.empty()) return std::ranges::all_of(files_, isSame);
+  const auto table = place_.lookedUp() ? query<ITable>(place_.open()) : nullptr;
+  return table && recognises_(*table) && isSameObject(place_.workspace(), workspace_) &&
+         writesOfOthersNear(table.get()) == writesOfOthers_;
 }
 
 // Nobody else writes to a geodatabase between the question and the end.
-bool LeftData::remove() const {
-  bool isGone = false;
+void LeftData::remove() const {
   inTransaction(workspace_.get(), [&] {
-    isGone = !isThere();
-    if (isGone || !isUntouched()) return;
-    check(query<IDataset>(place_.open())->Delete());
-    isGone = true;
+    if (isAsLeft()) check(query<IDataset>(place_.open())->Delete());
   });
-  return isGone;
 }
 
 }  // namespace qiro

@@ -2,7 +2,7 @@
 //
 //   const LeftData made(place);   // what lies there now
 //   …
-//   if (!made.remove()) …         // it stays: others have written there since
+//   made.remove();                // unless others have written there since
 //
 // In a geodatabase this thread's own changes do not count, and those of others do, to whichever table: it does not say which
 // they have changed. In a folder every change counts. On servers and in memory nobody can tell (`isKnown`).
@@ -24,13 +24,10 @@ class LeftData {
   explicit LeftData(const Place& place);
   const Place& place() const { return place_; }
   bool isKnown() const { return !files_.empty() || (recognises_ && writesOfOthers_); }
-  // True when it is gone, whoever has deleted, renamed or replaced it: what lies there then is not touched. Throws when it
-  // cannot be deleted.
-  bool remove() const;
+  void remove() const;  // throws when it cannot be deleted
 
  private:
-  bool isThere() const;
-  bool isUntouched() const;
+  bool isAsLeft() const;
 
   Place place_;
   ComPtr<IWorkspace> workspace_;  // counts what others write as long as it is open

@@ -42,6 +42,15 @@ String scratchPath(IGPValue* value, IGPEnvironmentManager* settings) {
   return path.c_str();
 }
 
+// Where the value's data lies, of a layer that of its data. Nowhere for what names none.
+Place placeBehind(IGPValue* value) {
+  const KeptError quiet;
+  ComPtr<IDataElement> element;
+  create<IGPUtilities>(CLSID_GPUtilities)->DecodeDataElement(value, element.out());
+  const String path = told(element, &IDataElement::get_CatalogPath);
+  return path.IsEmpty() ? Place() : Place::at(path, L"");
+}
+
 // Visits the values of a step's inputs, or of its outputs.
 template <class Visit>
 void forEachValue(IArray* parameters, bool areOutputs, const Visit& visit) {
@@ -114,14 +123,18 @@ void loseStoredRows(const ComPtr<Rows>& value, const String& table) {
 
 }  // namespace
 
-ModelRun::ModelRun() : outer_(innermost), whole_(outer_ ? outer_->whole_ : *this) { innermost = this; }
+ModelRun::ModelRun(IArray* parameters, Steps steps)
+    : outer_(innermost), whole_(outer_ ? outer_->whole_ : *this) {
+  innermost = this;
+  whole_.makesOnlyNew_ = whole_.makesOnlyNew_ && haveOnlyPlainOutputs(parameters) &&
+                         std::ranges::all_of(steps, makesOnlyNewData);
+}
 ModelRun::~ModelRun() { innermost = outer_; }
 
 void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* settings) {
   hasLater_ = !later.empty();
   values_ = values;
   if (!reads_) reads_.emplace(later);
-  passedBefore_ = whole_.passedOn_.count();
   chooseNames(values, settings);
   for (const bool areOutputs : {false, true})
     forEachValue(values, areOutputs, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
@@ -131,6 +144,7 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
   forEachValue(values, false, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
     if (const auto lost = withLostRows(value.get()))
       check(GPFunctionBase::PackGPValue(lost.get(), &parameter));
+    if (whole_.makesOnlyNew_) noteSources(value.get());
   });
   reads_->follow(values);
   hold(values, later, settings);
@@ -138,7 +152,7 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
   forEachValue(values, true, [&](IGPParameter& output, const ComPtr<IGPValue>& value) {
     if (isFilled(value.get())) named_.insert(&output);
   });
-  proposed_.emplace();
+  if (whole_.makesOnlyNew_) proposed_.emplace();
 }
 
 void ModelRun::chooseNames(IArray* values, IGPEnvironmentManager* settings) {
@@ -196,6 +210,17 @@ ComPtr<IGPValue> ModelRun::withLostRows(IGPValue* value) const {
   });
 }
 
+void ModelRun::noteSources(IGPValue* value) {
+  for (const ValuePart& part : membersOf(value))
+    if (const Place place = placeBehind(part.value.get())) whole_.read_.push_back(place);
+}
+
+// Where data is written over that was read before, what the steps have of it may be the last copy.
+void ModelRun::noteMade(const Place& place) {
+  whole_.made_.push_back(place);
+  if (std::ranges::find(whole_.read_, place) != whole_.read_.end()) whole_.makesOnlyNew_ = false;
+}
+
 // The step that writes there finds the place held by its own thread.
 void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings) {
   const bool mayBeReadAround = isReadAround();
@@ -203,8 +228,7 @@ void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings
     const String path = textOf(value.get()), name = FileSystemPath(path).GetFile();
     if (name.IsEmpty() || !query<IDataElement>(value)) return;
     const Place place = Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L"");
-    if (told(&parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived)
-      whole_.made_.push_back(place);
+    if (told(&parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived) noteMade(place);
     const auto isThere = [&](IGPValue* read) {
       const auto own = named(read, settings);
       const String text = textOf(own ? own.get() : read);
@@ -251,15 +275,17 @@ void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
 
 // Before a variable has the place of new data, only the model itself can say that.
 void ModelRun::notePassedOn(Steps later, IGPEnvironmentManager* settings) {
-  PassedOn& all = whole_.passedOn_;
-  if (!proposed_->areNone())
-    all.add(values_.get(), [&](IGPParameter& output, const Place& place) {
-      return named_.contains(&output) ? nullptr : proposed_->hold(place);
+  std::vector<Place> outputs;
+  if (whole_.makesOnlyNew_)
+    forEachValue(values_.get(), true, [&](IGPParameter& output, const ComPtr<IGPValue>& value) {
+      const Place& place = outputs.emplace_back(placeBehind(value.get()));
+      const bool isProposed = place && !named_.contains(&output) && proposed_->has(place);
+      if (isProposed && !isRead(place.path(), later, testFor(place, settings))) whole_.passedOn_.add(place);
     });
-  all.leaveOut(passedBefore_,
-               [&](const Place& place) { return isRead(place.path(), later, testFor(place, settings)); });
+  proposed_.reset();
   reads_->follow(values_.get());
-  all.mark(values_.get(), [&](const Place& place) { return isRead(place, later, settings); });
+  for (const Place& place : outputs)
+    whole_.passedOn_.mark(place, [&] { return isRead(place, later, settings); });
 }
 
 // By its path, or by a layer that shows it.
@@ -275,11 +301,9 @@ LaterReads::Test ModelRun::testFor(const Place& place, IGPEnvironmentManager* se
   };
 }
 
-// Who has moved rows and not come to the end may have the only copy there.
-void ModelRun::finish(HRESULT hr, const PassedOn::Values& shown, IGPMessages* messages) {
-  if (outer_) return whole_.passedOn_.handOut(shown);
-  const bool mayHoldRows = FAILED(hr) && !changed_.names().empty();
-  mayHoldRows ? passedOn_.keepAll() : passedOn_.end(shown, messages);
+void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs) {
+  for (const auto& value : outputs) whole_.passedOn_.mark(placeBehind(value.get()), [] { return false; });
+  if (!outer_ && makesOnlyNew_ && changed_.areIn(made_)) passedOn_.remove();
 }
 
 void ModelRun::giveLastNames(IArray* parameters) {

@@ -1,12 +1,12 @@
 // What the steps of a model mean by a name belongs to their run, until it has ended. A model may run others as its steps:
 // what an inner one makes is for the outer ones too, so all that run each other on a thread are one run.
 //
-//   ModelRun run;                         // as long as the model runs
+//   ModelRun run(parameters, steps);      // as long as the model runs
 //   run.begin(values, later, settings);   // before each step; `later` come after it
 //   …
 //   run.end(later, settings);
 //   run.giveLastNames(parameters);        // of the model, when all have run
-//   run.finish(hr, values, messages);     // also when a step has failed
+//   run.finish(outputs);                  // also when a step has failed
 //
 // All programs of a user share the scratch places. What a step writes there under a name of the model's own
 // ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
@@ -22,6 +22,7 @@
 
 #include "framework/tools/laterreads.h"
 #include "framework/tools/passedon.h"
+#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/heldplace.h"
 #include "qiro/toolbase/proposednames.h"
 
@@ -31,7 +32,7 @@ class ModelRun {
  public:
   using Steps = LaterReads::Steps;
 
-  ModelRun();
+  ModelRun(IArray* parameters, Steps steps);
   ~ModelRun();
   ModelRun(const ModelRun&) = delete;
   ModelRun& operator=(const ModelRun&) = delete;
@@ -43,8 +44,8 @@ class ModelRun {
   // An inner and an outer model may have written there under one name, each to a place of its own. Whoever reads by that name
   // afterwards finds what was written last.
   void giveLastNames(IArray* parameters);
-  // `shown`: what the model's parameters have by now.
-  void finish(HRESULT hr, const PassedOn::Values& shown, IGPMessages* messages);
+  // `outputs`: what the model's parameters have by now.
+  void finish(const std::vector<ComPtr<IGPValue>>& outputs);
 
  private:
   struct Held {
@@ -64,6 +65,8 @@ class ModelRun {
   bool isRead(const String& path, Steps later, const LaterReads::Test& test);
   bool isRead(const Place& place, Steps later, IGPEnvironmentManager* settings);
   LaterReads::Test testFor(const Place& place, IGPEnvironmentManager* settings) const;
+  void noteSources(IGPValue* value);
+  void noteMade(const Place& place);
   void notePassedOn(Steps later, IGPEnvironmentManager* settings);
   void nameLayers() const;
 
@@ -82,8 +85,10 @@ class ModelRun {
   std::set<const IGPParameter*> named_;    // of its outputs, before it has begun
   bool hasLater_ = false;
 
-  PassedOn passedOn_;             // of the outermost one
-  std::size_t passedBefore_ = 0;  // the step that runs
+  // Of the outermost one.
+  PassedOn passedOn_;
+  bool makesOnlyNew_ = true;  // and leaves all that it has read
+  std::vector<Place> read_;
   const ChangedTables changed_;
 };
 

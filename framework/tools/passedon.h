@@ -1,56 +1,42 @@
-// Data that a step of a model has made for a later one, and that nobody has named: it goes with the run, unless somebody may
-// miss it. Then it stays, and a message names it.
+// Data that a step of a model has made for a later one, and that nobody has named: it goes with the outermost run, where nobody
+// can miss it. So it is where all steps do nothing but make new data; else all stays.
 //
-//   PassedOn data;                           // of the outermost run, for all within
-//   const std::size_t before = data.count(); // before each step
-//   data.add(values, holdOf);                // behind it: what it has made under proposed names
-//   data.leaveOut(before, isSaid);           // what the model calls by its name all the same
-//   data.mark(values, isRead);               // what it has made or handed on: by a later one?
-//   data.handOut(shown);                     // an inner model has ended: who has started that decides anew
-//   data.end(shown, messages);               // of the outermost run, or keepAll()
-//
-// `shown` is what the model hands out then, with the layers that it was given: whatever may lead to the data keeps it.
+//   PassedOn data;                 // of the outermost run, for all within
+//   data.add(place);               // right behind the step that has made it there
+//   data.mark(place, isRead);      // a step has made it or handed it on: for a later one?
+//   data.remove();                 // at the end
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "framework/tools/leftdata.h"
 #include "platform/com/array.h"
-#include "platform/geodatabase/changedtables.h"
-#include "platform/gp/messages.h"
-#include "platform/gp/parameter.h"
-#include "platform/gp/value.h"
+#include "platform/gp/result.h"
 
 namespace qiro {
 
-// Where the value's data lies, of a layer that of its data. Nowhere for what names none.
-Place placeBehind(IGPValue* value);
+// Of parameters: none that might lead to other data, as a layer, a text or a folder does.
+bool haveOnlyPlainOutputs(IArray* parameters);
+// Nobody knows what scripts do, nor tools without outputs; and data that a tool hands on was there before. Inner models have
+// steps of their own to ask.
+bool makesOnlyNewData(const ComPtr<IMdProcess>& step);
 
 class PassedOn {
  public:
-  using Values = std::vector<ComPtr<IGPValue>>;
-  using Test = std::function<bool(const Place&)>;
-
-  using Hold = std::shared_ptr<const void>;
-
-  std::size_t count() const { return made_.size(); }
-  // `holdOf`: what has held the place of the output since before the step; null for what was not proposed.
-  void add(IArray* valuesOfStep, const std::function<Hold(IGPParameter&, const Place&)>& holdOf);
-  void leaveOut(std::size_t first, const Test& isSaid);
-  void mark(IArray* valuesOfStep, const Test& isRead);
-  void handOut(const Values& shown);
-  void end(const Values& shown, IGPMessages* messages);
-  void keepAll() const;
+  void add(const Place& place);
+  template <class Test>
+  void mark(const Place& place, const Test& isRead) {
+    for (Made& made : made_)
+      if (made.data.place() == place) made.isRead = isRead();
+  }
+  // Waits for nobody: what is in use stays, and all behind it.
+  void remove() const;
 
  private:
   struct Made {
     LeftData data;
-    Hold hold;
     bool isRead = false;
   };
-  static bool remove(const Made& made, IGPMessages* messages);
-
   std::vector<Made> made_;
 };
 

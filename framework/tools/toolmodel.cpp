@@ -241,7 +241,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     if (const auto variable = variableOf(*parameter); variable && value)
       check(variable->putref_Value(value.get()));
   }
-  ModelRun run;
+  ModelRun run(parameters, processes_);
   const HRESULT hr = answer([&] {
     RETURN_IF_FAILED(runSteps(run, cancel, *settings, messages));
     for (const auto& parameter : elementsOf<IGPParameter>(parameters))
@@ -249,12 +249,10 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
         check(GPFunctionBase::PackGPValue(made.get(), parameter.get()));
     return run.giveLastNames(parameters), S_OK;
   });
-  PassedOn::Values shown;
+  std::vector<ComPtr<IGPValue>> outputs;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters))
-    for (const ValuePart& part : membersOf(valueFor(*parameter).get()))
-      if (isOutput(parameter.get()) || query<IGPLayer>(part.value) || query<IGPTableView>(part.value))
-        shown.push_back(part.value);  // steps join data to the layers that they are given
-  run.finish(hr, shown, messages);
+    if (isOutput(parameter.get())) outputs.push_back(valueFor(*parameter));
+  run.finish(outputs);
   return hr;
 }
 

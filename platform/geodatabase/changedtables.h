@@ -23,8 +23,8 @@ class ChangedTables {
   ChangedTables();
 
   std::vector<std::wstring> names() const;
-  // New data that was to go, and stays: it is named as well, by the runs around its maker.
-  static void takeIn(const Place& made);
+  // Nothing has been changed in any other place.
+  bool areIn(const std::vector<Place>& places) const;
 
   struct Run;
 

@@ -6,7 +6,6 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/heldplace.h"
 #include "platform/geodatabase/replacement.h"
-#include "platform/text/filesystempath.h"
 
 namespace qiro {
 
@@ -15,14 +14,8 @@ static thread_local ProposedNames* innermost = nullptr;
 ProposedNames::ProposedNames() : outer_(innermost), around_(ReplacingRun::current()) { innermost = this; }
 ProposedNames::~ProposedNames() { innermost = outer_; }
 
-std::shared_ptr<const void> ProposedNames::hold(const Place& place) const {
-  const String path = place.path();
-  const auto found = std::ranges::find_if(places_, [&](const auto& each) {
-    const Place& proposed = each.first;
-    const String file = FileSystemPath(proposed.path()).GetFile();  // what has another name is not looked up
-    return path.EndsWithNoCase(file.view()) && proposed == place;
-  });
-  return found == places_.end() ? nullptr : found->second;
+bool ProposedNames::has(const Place& place) const {
+  return std::ranges::any_of(places_, [&](const auto& proposed) { return proposed.first == place; });
 }
 
 // Who cannot hold it will hear why when he writes there.

@@ -490,6 +490,23 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
     return stepOf(append, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
                            {L"target", valued(to)}});
   };
+  const auto deleting = [&] {
+    ComPtr<IGPTool> remove;
+    EXPECT_OK(
+        create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"DeleteFeatures_sample", remove.out()));
+    return stepOf(remove, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
+                           {L"where", valueOf(L"GPSQLExpression", L"NUM = 1")}});
+  };
+  std::ofstream(folder.path() / "reader.pyt")
+      << "tools = [{'name': 'Read', 'parameters': [{'name': 'data', 'type': 'DEFeatureClass'}]}]\n"
+         "def Read(): pass\n";
+  ComPtr<IGPTool> script;
+  const auto finder = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ASSERT_OK(finder->AddToolboxFile(folder.file(L"reader.pyt").c_str()));
+  ASSERT_OK(finder->FindTool(L"Read", script.out()));
+  openWorkspace();
+  createPoints(L"sites", 3);
+  closeWorkspace();
   constexpr wchar_t kept[] = L"in_memory/kept", nowhere[] = L"/nowhere/kept.shp";
   const auto none = create<IArray>(CLSID_Array);
   const auto made = feature(L"made"), ofInner = feature(L"made"),
@@ -526,12 +543,32 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
        [&] {
          return std::vector{make(made), appending(made), reading(made, nowhere)};
        },
-       none, false, true},
-      {"read by a layer",
+       none, true, true},
+      {"rows have been deleted where they came from",
+       [&] {
+         return std::vector{make(made), deleting(), reading(made, kept)};
+       },
+       none, true},
+      {"they are written over where they came from",
+       [&] {
+         return std::vector{make(made), copying(path(L"sites"), path(L"places")), reading(made, kept)};
+       },
+       none, true},
+      {"the output of the last run is written over",
+       [&] {
+         return std::vector{make(made), reading(made, path(L"sites").c_str())};
+       },
+       none, false},
+      {"a script has read it",
+       [&] {
+         return std::vector{make(made), stepOf(script, {{L"data", valued(made)}}), reading(made, kept)};
+       },
+       none, true},
+      {"a layer shows it",
        [&] {
          return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
        },
-       none, false},
+       none, true},
       {"read by nobody",
        [&] {
          return std::vector{make(made), copying(path(L"places"), kept)};
@@ -542,11 +579,11 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
          return std::vector{make(made), reading(made, kept)};
        },
        arrayOf<IGPParameter>({derived(L"made", L"DEFeatureClass")}), true},
-      {"shown by an output",
+      {"a text may name it",
        [&] {
-         return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
+         return std::vector{make(made), reading(made, kept)};
        },
-       arrayOf<IGPParameter>({derived(L"layer", L"GPFeatureLayer")}), true},
+       arrayOf<IGPParameter>({derived(L"text", L"GPString")}), true},
       {"within an inner model",
        [&] {
          return std::vector{innerOf(none, {make(ofInner), reading(ofInner, kept)}),
@@ -581,7 +618,8 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
   const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
   geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(path().c_str()));
   geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
-  for (const auto& [name, steps, parameters, stays, fails] : cases) {
+  const std::size_t count = onServer ? 2 : std::size(cases);  // there all stays
+  for (const auto& [name, steps, parameters, stays, fails] : std::span(cases).first(count)) {
     SCOPED_TRACE(name);
     forgetModels();
     const auto chain = modelOf(L"Chain", parameters, steps());
@@ -604,105 +642,57 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
   }
 }
 
-// … unless somebody may miss it.
-TEST_P(ModelRuns, KeepWhatOthersMayMiss) {
+// … unless others have written there since, or use it.
+TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
   if (onServer) return;
-  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
-  ComPtr<IGPTool> script;
-  std::ofstream(folder.path() / "steps.pyt")
-      << "import os, subprocess, tovask\n"
-         "tools = [{'name': 'Do', 'parameters': [\n"
-         "    {'name': 'data', 'type': 'DEFeatureClass'}, {'name': 'work', 'type': 'GPString'},\n"
-         "    {'name': 'file', 'type': 'DELayer', 'direction': 'Output', 'need': 'Optional'},\n"
-         "    {'name': 'text', 'type': 'GPString', 'direction': 'Output', 'need': 'Derived'}]}]\n"
-         "def Do():\n"
-         "    path, file = tovask.GetParameterAsText(0), tovask.GetParameterAsText(2)\n"
-         "    folder, name = os.path.split(path)\n"
-         "    database = folder + '/geodatabase.gpkg' if folder.endswith('.gdb') else path\n"
-         "    name = name.split('.')[0]\n"
-         "    def run(*words): subprocess.run(words, check=True, stdout=subprocess.DEVNULL)\n"
-         "    tovask.SetParameterAsText(3, 'done')\n"
-         "    exec(tovask.GetParameterAsText(1))\n";
+  writeAnew(L"made");
+  const std::string database = narrow(path() + L"/geodatabase.gpkg");
+  const auto run = [&](const std::string& command) { EXPECT_EQ(std::system(command.c_str()), 0); };
   const struct {
     const char* name;
-    std::string work;
+    std::function<void()> work;
     const char* rows;  // that are there in the end; empty for none
-    bool fails = false, hasFile = false;
   } cases[] = {
-      {"nothing has happened", "pass", ""},
-      {"another program has changed a row",
-       "run('ogrinfo', '-q', database, '-dialect', 'SQLite', '-sql', 'UPDATE \"%s\" SET NUM = 70 WHERE NUM = 1' % name)",
+      {"nobody", [] {}, ""},
+      {"changed", [&] { run("ogrinfo -q '" + database + "' -sql 'UPDATE made SET NUM = 70 WHERE NUM = 1'"); },
        "12"},
-      {"another program has written it anew",
-       "run('ogr2ogr', '-update', '-overwrite', '-nln', name, '-where', 'NUM < 2', database if folder.endswith('.gdb') else "
-       "folder, '" +
-           narrow(folder.file(L"city.gdb")) + "/geodatabase.gpkg', 'places')",
+      {"anew",
+       [&] {
+         run("ogr2ogr -update -overwrite -nln made -where 'NUM < 2' '" + database + "' '" + database +
+             "' places");
+       },
        "2"},
-      {"a script has written other rows there",
-       "import tovask as t; t.env.overwriteOutput = True; t.CopyFeatures_sample(source, path, 'NUM < 3')",
-       "3"},
-      {"a text names it", "tovask.SetParameterAsText(3, '\"%s\";x' % path)", "12"},
-      {"a text names its like", "tovask.SetParameterAsText(3, path.replace(name, name + '2'))", ""},
-      {"a file may show it", "open(file, 'w').write('x')", "12", false, true},
-      {"a later step fails", "pass", "", true},
-      {"a later step fails behind one that has deleted the source's rows",
-       "tovask.DeleteFeatures_sample(source, 'NUM = 11')", "12", true},
-      {"a later step fails behind one that has replaced the source",
-       "import tovask as t; t.env.overwriteOutput = True; t.CopyFeatures_sample(source, 'in_memory/x', 'NUM < 5'); "
-       "t.CopyFeatures_sample('in_memory/x', source)",
-       "11", true},
+      {"by this program", [&] { writeAnew(L"made"); }, "12"},
   };
-  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"steps.pyt").c_str()));
-  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Do", script.out()));
-  std::filesystem::create_directory(folder.path() / "shapes");
-  for (const std::wstring& target : {path(), folder.file(L"shapes")}) {
-    const bool isFolder = target != path();
-    geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(target.c_str()));
-    geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
-    const std::wstring source = isFolder ? L"sites" : L"places";
-    openWorkspace();
-    if (isFolder) createPoints(source.c_str(), kPlaces);
-    closeWorkspace();
-    constexpr std::size_t ofData = 4;  // what else there is does not depend on the kind of data
-    for (const auto& [name, work, rows, fails, hasFile] :
-         std::span(cases).first(isFolder ? ofData : std::size(cases))) {
-      SCOPED_TRACE(std::string(name) + (isFolder ? " in a folder" : ""));
-      forgetModels();
-      const auto made = variableOf(L"made", L"DEFeatureClass"), text = variableOf(L"text", L"GPString");
-      const auto step = stepOf(
-          script,
-          {{L"data", query<IGPValue>(made)},
-           {L"work",
-            valueOf(
-                L"GPString",
-                (L"source = '" + path(source) + L"'; " + std::wstring(work.begin(), work.end())).c_str())},
-           {L"text", query<IGPValue>(text)}});
-      if (hasFile) {
-        EXPECT_OK(step->PutValue(L"file", valueOf(L"DELayer", folder.file(L"shown.lyr").c_str()).get()));
-      }
-      const auto last = copying(L"", fails ? L"/nowhere/kept.shp" : L"in_memory/kept");
-      EXPECT_OK(last->PutValue(L"in_features", query<IGPValue>(made).get()));
-      const auto chain = modelOf(
-          L"Chain",
-          arrayOf<IGPParameter>({parameterOf(L"text", L"GPString", nullptr, qiroGPParameterTypeDerived,
-                                             qiroGPParameterDirectionOutput)}),
-          {copying(path(source), query<IGPValue>(made), nullptr), step, last});
-      ComPtr<IArray> values;
-      ComPtr<IGPMessages> messages;
-      BString told;
-      EXPECT_OK(chain->get_ParameterInfo(values.out()));
-      const HRESULT hr =
-          query<IGeoProcessorImpl>(geoprocessor)->Execute(chain.get(), values.get(), nullptr, messages.out());
-      query<IGPMessage>(messages)->get_Description(told.out());
-      EXPECT_EQ(FAILED(hr), fails) << narrow(told.view());
-      const Place place =
-          Place::at((target + L"/" + source + L"_CopyFeatures" + (isFolder ? L".shp" : L"")).c_str(), L"");
-      EXPECT_EQ(place.existing() ? rowsAt(place.path().str()) : "", rows) << narrow(told.view());
-      if (place.existing()) {
-        EXPECT_OK(query<IDataset>(place.open())->Delete());
-      }
-    }
+  const Place place = Place::at(path(L"made").c_str(), L"");
+  const auto isRead = [] { return true; };
+  for (const auto& [name, work, rows] : cases) {
+    SCOPED_TRACE(name);
+    writeAnew(L"made");
+    PassedOn data;
+    data.add(place);
+    data.mark(place, isRead);
+    work();
+    data.remove();
+    EXPECT_EQ(place.existing() ? rowsAt(place.path().str()) : "", rows);
   }
+  PassedOn data;
+  data.add(place);
+  data.mark(place, isRead);
+  const std::string ready = (folder.path() / "ready").string();
+  FILE* const reader =
+      ::popen(("python3 -c \"import sqlite3, sys; c = sqlite3.connect('" + database +
+               "', isolation_level=None); c.execute('BEGIN'); c.execute('SELECT count(*) FROM "
+               "places').fetchone(); open('" +
+               ready + "', 'w'); sys.stdin.read()\"")
+                  .c_str(),
+              "w");
+  while (!std::filesystem::exists(ready)) ::usleep(1000);
+  const auto start = std::chrono::steady_clock::now();
+  data.remove();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  EXPECT_EQ(::pclose(reader), 0);
+  EXPECT_EQ(rowsAt(place.path().str()), "12");
 }
 
 // Clients name no outputs.
@@ -730,6 +720,7 @@ TEST_P(ModelRuns, HoldWhatIsRead) {
     return claimed != VARIANT_FALSE;
   };
   const auto settings = environments();
+  const auto none = create<IArray>(CLSID_Array);
   const auto valuesOf = [](const ComPtr<IMdProcess>& step) {
     ComPtr<IArray> values;
     EXPECT_OK(step->get_Parameters(values.out()));
@@ -742,15 +733,15 @@ TEST_P(ModelRuns, HoldWhatIsRead) {
     const std::vector<ComPtr<IMdProcess>> later = {next};
     const bool isRead = next != other;
     {
-      ModelRun run;
+      ModelRun run(none.get(), {});
       run.begin(valuesOf(write).get(), later, settings.get());
       EXPECT_EQ(isHeld(), isRead);
     }
     EXPECT_FALSE(isHeld());
-    ModelRun outer;
+    ModelRun outer(none.get(), {});
     outer.begin(valuesOf(other).get(), later, settings.get());
     {
-      ModelRun inner;
+      ModelRun inner(none.get(), {});
       inner.begin(valuesOf(write).get(), {}, settings.get());
       EXPECT_TRUE(isHeld()) << "nobody knows yet what the outer one reads";
       inner.end({}, settings.get());

@@ -3,7 +3,7 @@
 //
 //   const ProposedNames proposed;                  // before its values are tested
 //   … run the tool …
-//   if (const auto held = proposed.hold(place)) …  // none of what other tools make that it runs itself
+//   if (proposed.has(place)) …                     // none of what other tools make that it runs itself
 #pragma once
 
 #include <memory>
@@ -23,8 +23,7 @@ class ProposedNames {
   ProposedNames(const ProposedNames&) = delete;
   ProposedNames& operator=(const ProposedNames&) = delete;
 
-  bool areNone() const { return places_.empty(); }
-  std::shared_ptr<const void> hold(const Place& place) const;  // null where it was not proposed
+  bool has(const Place& place) const;
   static void note(const Place& place);  // by who proposes it; nothing happens where nobody asks
 
  private:

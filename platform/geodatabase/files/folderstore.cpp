@@ -26,6 +26,7 @@
 #include "platform/os/settledfiles.h"
 #include "platform/os/sharedfiles.h"
 #include "platform/os/twins.h"
+#include "platform/os/withoutwaiting.h"
 #include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
@@ -397,7 +398,7 @@ class ShapefileFolder final : public FolderStore {
       constexpr auto kPatience = std::chrono::seconds(2);
       const auto end = std::chrono::steady_clock::now() + kPatience;
       while (table_ ? !table_->takeAlone() : lock_ && !lock_->takeAlone()) {
-        if (std::chrono::steady_clock::now() > end)
+        if (WithoutWaiting::isOn() || std::chrono::steady_clock::now() > end)
           throw Failure{E_ACCESSDENIED, L"'" + base + L"' is open in another program."};
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
       }

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/com/runningtracker.h"
+#include "platform/os/withoutwaiting.h"
 
 namespace qiro::store {
 namespace {
@@ -100,6 +101,7 @@ bool FileUsers::isWaitingFor(ThreadNumber thread) const {
 }
 
 bool FileUsers::await(Connection connection, int times) {
+  if (WithoutWaiting::isOn()) return false;
   const ThreadNumber self = workingThread();
   const auto now = Clock::now();
   const std::uint64_t steps = steps_;

@@ -49,12 +49,14 @@ std::vector<std::wstring> ChangedTables::names() const {
   return names;
 }
 
-void ChangedTables::takeIn(const Place& made) {
-  auto* const workspace = dynamic_cast<WorkspaceObject*>(made.workspace().get());
-  if (!workspace) return;
-  const std::wstring name = made.name().str();
+bool ChangedTables::areIn(const std::vector<Place>& places) const {
+  std::set<String, LessNoCase> among;
+  for (const Place& place : places)
+    if (auto* const workspace = dynamic_cast<WorkspaceObject*>(place.workspace().get()))
+      among.insert(placeOf(*workspace, place.name().view()));
   const std::lock_guard lock(noting());
-  for (auto run = runOfThread.shared(); run; run = run->outer) run->known[placeOf(*workspace, name)] = name;
+  return std::ranges::all_of(
+      run_->known, [&](const auto& table) { return table.second.empty() || among.contains(table.first); });
 }
 
 Changes::Changes(std::shared_ptr<Changes> outer) : outer_(std::move(outer)), run_(runOfThread.shared()) {}
