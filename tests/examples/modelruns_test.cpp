@@ -173,11 +173,11 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
   }
 
   // With all places.
-  void writeAnew(const wchar_t* name) {
+  void writeAnew(const std::wstring& place) {
     const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
     const auto values = create<IVariantArray>(CLSID_VariantArray);
     geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
-    for (const wchar_t* const each : {L"places", name}) values->Add(Variant(path(each).c_str()));
+    for (const std::wstring& each : {path(L"places"), place}) values->Add(Variant(each.c_str()));
     EXPECT_OK(geoprocessor->Execute(L"CopyFeatures_sample", values.get(), nullptr, nullptr));
   }
 
@@ -388,7 +388,7 @@ TEST_P(ModelRuns, KnowTheSelectedRowsOfTheirLayers) {
     for (const bool isOpen : {false, true}) {
       SCOPED_TRACE(std::string(name) + (isOpen ? ", the layer is open" : ""));
       forgetModels();
-      writeAnew(L"near");
+      writeAnew(path(L"near"));
       openLayer(near, L"near", L"", L"NUM > 7");
       std::vector steps = {
           copying(places, isWrittenAnew ? near : L"in_memory/other", variableOf(L"rows", L"GPSQLExpression")),
@@ -645,14 +645,22 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
 // … unless others have written there since, or use it.
 TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
   if (onServer) return;
-  writeAnew(L"made");
+  const std::wstring made = path(L"made"), shapes = folder.file(L"made.shp");
   const std::string database = narrow(path() + L"/geodatabase.gpkg");
   const auto run = [&](const std::string& command) { EXPECT_EQ(std::system(command.c_str()), 0); };
   const struct {
     const char* name;
     std::function<void()> work;
     const char* rows;  // that are there in the end; empty for none
+    std::wstring place = {};
   } cases[] = {
+      {"nobody, in a folder", [] {}, "", shapes},
+      {"changed in a folder",
+       [&] {
+         run("ogrinfo -q '" + narrow(shapes) +
+             "' -dialect SQLite -sql 'UPDATE made SET NUM = 70 WHERE NUM = 1'");
+       },
+       "12", shapes},
       {"nobody", [] {}, ""},
       {"changed", [&] { run("ogrinfo -q '" + database + "' -sql 'UPDATE made SET NUM = 70 WHERE NUM = 1'"); },
        "12"},
@@ -662,13 +670,14 @@ TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
              "' places");
        },
        "2"},
-      {"by this program", [&] { writeAnew(L"made"); }, "12"},
+      {"by this program", [&] { writeAnew(made); }, "12"},
   };
-  const Place place = Place::at(path(L"made").c_str(), L"");
   const auto isRead = [] { return true; };
-  for (const auto& [name, work, rows] : cases) {
+  for (const auto& [name, work, rows, other] : cases) {
     SCOPED_TRACE(name);
-    writeAnew(L"made");
+    const std::wstring& path = other.empty() ? made : other;
+    writeAnew(path);
+    const Place place = Place::at(path.c_str(), L"");
     PassedOn data;
     data.add(place);
     data.mark(place, isRead);
@@ -676,6 +685,7 @@ TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
     data.remove();
     EXPECT_EQ(place.existing() ? rowsAt(place.path().str()) : "", rows);
   }
+  const Place place = Place::at(made.c_str(), L"");
   PassedOn data;
   data.add(place);
   data.mark(place, isRead);
@@ -687,7 +697,8 @@ TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
                ready + "', 'w'); sys.stdin.read()\"")
                   .c_str(),
               "w");
-  while (!std::filesystem::exists(ready)) ::usleep(1000);
+  for (int i = 0; i < 10000 && !std::filesystem::exists(ready); ++i) ::usleep(1000);
+  ASSERT_TRUE(std::filesystem::exists(ready));
   const auto start = std::chrono::steady_clock::now();
   data.remove();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
