@@ -25,7 +25,7 @@ namespace qiro {
 struct IDataset;
 
 struct Refused : Failure {
-  explicit Refused(Fault why) : Failure{E_ACCESSDENIED, why.words.str()}, fault(std::move(why)) {}
+  explicit Refused(Fault why);
   Fault fault;
 };
 

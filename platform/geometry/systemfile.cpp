@@ -1,5 +1,7 @@
 #include "platform/geometry/systemfile.h"
 
+#include <fstream>
+
 #include "platform/com/answer.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/spatialreference.h"
@@ -36,8 +38,14 @@ void refuseOtherSystem(const fs::path& dataset, const std::string& system) {
                                     L". Give one of them another name."};
 }
 
-void refuseOtherSystem(const fs::path& dataset, const fs::path& comingFrom) {
-  if (readsSystemFile(comingFrom)) refuseOtherSystem(dataset, systemBeside(comingFrom));
+void shareSystemFile(const fs::path& dataset, const fs::path& draft) {
+  if (!readsSystemFile(draft)) return;
+  const std::string system = systemBeside(draft), there = systemBeside(dataset);
+  refuseOtherSystem(dataset, system);
+  if (system.empty() || there.empty() || system == there || !saySame(system, there)) return;
+  const fs::path file = fs::path(draft).replace_extension(".prj");
+  fs::remove(file);  // it may be another one's second name
+  std::ofstream(file, std::ios::binary) << there;
 }
 
 }  // namespace qiro

@@ -10,7 +10,8 @@ namespace qiro {
 // Throws when a dataset that gets a system (its text; empty for none) would give it to another one beside it,
 // or get that one's.
 void refuseOtherSystem(const std::filesystem::path& dataset, const std::string& system);
-// The same for a dataset that comes from elsewhere, with the system file beside it.
-void refuseOtherSystem(const std::filesystem::path& dataset, const std::filesystem::path& comingFrom);
+// The same for a dataset that is to come from a draft, with the system file beside it. That one takes over the words of a
+// file that is there and means the same, which others may go on reading.
+void shareSystemFile(const std::filesystem::path& dataset, const std::filesystem::path& draft);
 
 }  // namespace qiro

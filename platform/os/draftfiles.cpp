@@ -1,11 +1,14 @@
 #include "platform/os/draftfiles.h"
 
 #include <algorithm>
+#include <fstream>
+#include <iterator>
 
 #include "platform/os/asidefiles.h"
 #include "platform/os/leftstates.h"
 #include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
+#include "platform/os/utf8.h"
 
 namespace qiro {
 namespace {
@@ -33,6 +36,22 @@ void takeBack(const fs::path& folder, const fs::path& hidden) {
   }
 }
 
+bool saySame(const fs::path& one, const fs::path& other) {
+  using Bytes = std::istreambuf_iterator<char>;
+  const auto isFile = [](const fs::path& file) { return fs::is_regular_file(fs::symlink_status(file)); };
+  if (!isFile(one) || !isFile(other) || fs::file_size(one) != fs::file_size(other)) return false;
+  std::ifstream first(one, std::ios::binary), second(other, std::ios::binary);
+  return first && second && std::equal(Bytes(first), Bytes(), Bytes(second), Bytes());
+}
+
+// What was the old data's, or left by it, has stepped aside: what lies there still is read by others.
+void refuseToChange(const fs::path& there, const fs::path& file) {
+  if (isThere(there) && !saySame(there, file))
+    throw Failure{
+        HRESULT_FROM_WIN32(80),
+        L"'" + fromUtf8(there.string()) + L"' exists already, and may belong to other data of that name."};
+}
+
 }  // namespace
 
 DraftFiles::DraftFiles(const fs::path& folder) : folder_(folder), hidden_(folder) {
@@ -51,10 +70,13 @@ fs::path DraftFiles::placeOf(const fs::path& file) {
   return file;
 }
 
-void DraftFiles::keep(const std::string& main) {
+void DraftFiles::keep(const std::string& main, const std::vector<std::string>& mayChange) {
   AsideFiles::waitForOthers(folder_, main);
   if (isThere(folder_ / main)) refuseForRoom(folder_ / main, std::make_error_code(std::errc::file_exists));
   std::vector<fs::path> files = entriesOf(place());
+  for (const fs::path& file : files)
+    if (std::ranges::count(mayChange, file.filename().string()) == 0)
+      refuseToChange(folder_ / file.filename(), file);
   std::error_code error;
   // What lies beside a file has a longer name, and is there before it is missed.
   std::ranges::sort(files, std::greater{}, [&](const fs::path& file) {
@@ -103,9 +125,11 @@ void DraftFiles::keepInsteadOf(const std::vector<std::string>& old, const std::s
     (isOfOthers ? names.shared : names.mayCome).push_back(name);
   }
   std::ranges::partition(names.mayCome, [&](const std::string& name) { return name == main; });
+  const bool isFree = std::ranges::count(old, main) == 0;
+  const std::vector<std::string> mayChange = isFree ? std::vector<std::string>() : names.shared;
   AsideFiles aside(folder_, std::move(names));
   try {
-    keep(main);
+    keep(main, mayChange);
   } catch (...) {
     aside.bringBack();
     throw;

@@ -25,8 +25,9 @@ class DraftFiles {
   std::filesystem::path place() const;
   // Where a file that is written there is to lie; its own path for all others.
   static std::filesystem::path placeOf(const std::filesystem::path& file);
-  // Throws, with none of them there, when the name of `main` is taken. Others replace what is left beside it.
-  void keep(const std::string& main);
+  // Throws, with none of them there, when the name of `main` is taken, or that of another one by a file that says
+  // something else. `mayChange` are files that old data of that name had together with others.
+  void keep(const std::string& main, const std::vector<std::string>& mayChange = {});
   // The same, and files that are there go in the same step: so a dataset gets another name, with its files
   // put here under their new names (putTwice).
   void keepInsteadOf(const std::vector<std::string>& old, const std::string& main);

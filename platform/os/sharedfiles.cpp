@@ -157,6 +157,13 @@ bool isDescription(const fs::path& file) {
          });
 }
 
+// Of what is not known here nobody can say what it reads. Pictures and cells have no letters.
+bool mayRead(const fs::path& other, const std::string& file) {
+  const bool isRaster =
+      std::ranges::count(kCells, endingOf(other)) + std::ranges::count(kPictures, endingOf(other)) > 0;
+  return !isRaster || endingOf(file) != kOfLetters[0];
+}
+
 // Whatever else is called so.
 bool isNobodyElses(const std::string& file, const fs::path& dataset) {
   const std::string whole = dataset.filename().string(), small = withLetters(file, std::tolower);
@@ -175,18 +182,23 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
   std::error_code unreadable;
   const auto names = FolderNames::in(folder, unreadable);
   std::vector<std::string> left;
-  bool isNameOfOthers = false;
+  // Some programs write cells into a file without an ending, and "a.hdr" beside it.
+  std::vector<std::string> others;
+  if (dataset.has_extension() && names->hasFileNoCase(dataset.stem().string()))
+    others.push_back(dataset.stem());
   for (const char* const next : {".", "_"}) {
     for (const std::string& file : names->filesBeginning(dataset.stem().string() + next)) {
       if (isOfDataset(file, dataset)) return {};
       if (isBeside(file) && !namesOther(folder / file, dataset))
         left.push_back(file);
       else if (areAlike(fs::path(file).stem(), dataset.stem()) && !isDescription(file))
-        isNameOfOthers = true;
+        others.push_back(file);
     }
   }
-  if (isNameOfOthers)
-    std::erase_if(left, [&](const std::string& file) { return !isNobodyElses(file, dataset); });
+  std::erase_if(left, [&](const std::string& file) {
+    return !isNobodyElses(file, dataset) &&
+           std::ranges::any_of(others, [&](const std::string& other) { return mayRead(other, file); });
+  });
   return left;
 }
 

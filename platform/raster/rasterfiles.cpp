@@ -155,21 +155,22 @@ std::vector<std::string> leftBesideRaster(const std::wstring& path) {
 
 namespace {
 
-// World files that other rasters read too stay for those, and the new one says by itself where it lies.
+// World files that others read too stay for those, and the new one says by itself where it lies.
 void keepPlaceBesideOthers(const fs::path& target, const fs::path& draft,
                            const std::vector<std::string>& going) {
-  const fs::path shared = fs::path(target).replace_extension(".wld");
-  const bool bringsOne = isThere(fs::path(draft).replace_extension(".wld"));
-  const bool stays = isThere(shared) && std::ranges::count(going, shared.filename().string()) == 0;
-  if (target.has_extension() && stays && !bringsOne)
-    raster::engine().keepPlaceBeside(textOf(shared), textOf(draft));
+  for (const std::wstring& world : worldFilesOf(textOf(target))) {
+    const fs::path shared(toUtf8(world));
+    const bool bringsOne = isThere(draft.parent_path() / shared.filename());
+    const bool stays = isThere(shared) && std::ranges::count(going, shared.filename().string()) == 0;
+    if (stays && !bringsOne) raster::engine().keepPlaceBeside(world, textOf(draft));
+  }
 }
 
 }  // namespace
 
 void keepRaster(DraftFiles& files, const fs::path& target, const std::vector<std::string>& old) {
   const fs::path draft = files.place() / target.filename();
-  refuseOtherSystem(target, draft);
+  shareSystemFile(target, draft);
   refuseOtherHeader(target, draft);
   keepPlaceBesideOthers(target, draft, old);
   old.empty() ? files.keep(target.filename()) : files.keepInsteadOf(old, target.filename());

@@ -183,6 +183,49 @@ TEST(WorldFiles, OfOtherPicturesStayAndMoveNoNewOne) {
   }
 }
 
+// Whose they are, only their folder could tell. Cells without an ending have their header in "b.hdr".
+TEST(FilesOfOthers, AreNotReplacedByDataThatTakesAFreeName) {
+  constexpr const char* kCells = "gdal_translate -q -of EHdr a.tif a.bil && rm -f *.xml";
+  const struct {
+    const char *data, *make, *other, *file;
+  } kRenamed[] = {
+      {"tif", "echo 7 > a.wld", "b.dwg", "b.wld"},
+      {"tif", "echo 7 > a.tfw", "b.pdf", "b.tfw"},
+      {"bil", kCells, "b", "b.hdr"},
+      {"bil", kCells, "b.img", "b.hdr"},
+      {"bil", kCells, "b.las", "b.prj"},
+      {"shp", "true", "b.las", "b.prj"},
+      {"shp", "true", "b.txt", "b.cpg"},
+  };
+  for (const auto& [data, make, other, file] : kRenamed) {
+    SCOPED_TRACE(std::string(data) + " beside " + other + " and " + file);
+    const TemporaryFolder folder;
+    writeSized(Place::at(folder.file(L"a.tif").c_str(), L"", DataKind::raster), DataKind::raster, 600);
+    writeSized(Place::at(folder.file(L"a.shp").c_str(), L"", DataKind::features), DataKind::features, 3);
+    in(folder, std::string(make) + "; echo others | tee " + other + " > " + file);
+    const std::string before = in(folder, "cksum *");
+    const DataKind kind = data == std::string("shp") ? DataKind::features : DataKind::raster;
+    const std::wstring ending = fromUtf8(data);
+    const auto renamed = query<IDataset>(Place::at(folder.file(L"a." + ending).c_str(), L"", kind).open());
+    EXPECT_TRUE(FAILED(renamed->Rename((L"b." + ending).c_str())));
+    EXPECT_NE(pendingError().find(std::string(file) + "' exists already"), std::string::npos);
+    EXPECT_EQ(in(folder, "cksum *"), before);
+  }
+}
+
+// "a.wld" would move the new picture, and the place for its own file is taken.
+TEST(FilesOfOthers, AreNotReplacedByThePlaceOfANewPicture) {
+  const TemporaryFolder folder;
+  in(folder, "touch a.dwg a.pdf; printf '7\\n0\\n0\\n-7\\n7000\\n7000\\n' | tee a.wld > a.pgw");
+  const std::string before = in(folder, "cksum *");
+  const Place place = Place::at(folder.file(L"a.png").c_str(), L"", DataKind::raster);
+  ComPtr<IRasterDataset> saved;
+  EXPECT_TRUE(FAILED(query<IRasterSaveAs>(relief({.type = PixelU8, .noData = {}}))
+                         ->SaveAs(place.name(), place.workspace().get(), L"PNG", nullptr, saved.out())));
+  EXPECT_NE(pendingError().find("a.pgw' exists already"), std::string::npos);
+  EXPECT_EQ(in(folder, "cksum *"), before);
+}
+
 TEST(DamagedData, GivesWayLikeWholeData) {
   for (const char* const damage : {"rm a.shx", "rm a.dbf", "truncate -s 50 a.shp", "truncate -s 0 a.shp",
                                    "truncate -s 20 a.dbf", "truncate -s 0 a.dbf"}) {

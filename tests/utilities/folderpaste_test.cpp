@@ -14,6 +14,7 @@
 #include "tests/support/askedtracker.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/rasters.h"
+#include "tests/support/sizeddata.h"
 
 namespace qiro::test {
 namespace {
@@ -68,6 +69,16 @@ TEST_F(FolderPaste, TextTablesAreDescribedByTheirOwnFiles) {
   EXPECT_TRUE(FAILED(paste(fileName(L"a.csv"), L"a.csv", L"a.xlsx")));  // no workbook either
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "a.xlsx"));
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "copy.tab"));
+}
+
+TEST_F(FolderPaste, SaysWhichShapefileIsInTheWay) {
+  for (const wchar_t* const name : {L"a.shp", L"b.shp"})
+    writeSized(Place::at(folder.file(name).c_str(), L"", DataKind::features), DataKind::features, 3);
+  ComPtr<IName> shapes;
+  ASSERT_OK(
+      create<IGPUtilities>(CLSID_GPUtilities)->GetNameForPath(folder.file(L"a.shp").c_str(), shapes.out()));
+  EXPECT_TRUE(FAILED(paste(shapes, L"a.shp", L"b.shp")));
+  EXPECT_NE(pendingError().find("b.shp' exists already"), std::string::npos);
 }
 
 // What is written but lies in the log yet comes along, and the original keeps its locks.

@@ -116,9 +116,13 @@ TextEncoding encodingOf(const std::wstring& base, std::uint8_t languageByte) {
 std::string lettersFor(const std::wstring& base) {
   const std::filesystem::path rows = DraftFiles::placeOf(toUtf8(base + L".dbf")),
                               file = std::filesystem::path(rows).replace_extension(".cpg");
-  const std::string told = isReadByOthers(rows, file)
-                               ? readOwnText(fromUtf8(rows.string()), fromUtf8(file.string()))
-                               : std::string();
+  const auto isPartThere = [&](const char* ending) {
+    return std::filesystem::exists(std::filesystem::path(rows).replace_extension(ending));
+  };
+  const bool isNew = !isPartThere(".dbf") && !isPartThere(".shp");
+  const bool stays = isReadByOthers(rows, file) || (isNew && leftToNobody(rows, {file.filename()}).empty());
+  const std::string told =
+      stays ? readOwnText(fromUtf8(rows.string()), fromUtf8(file.string())) : std::string();
   return told.empty() ? "UTF-8" : told;
 }
 

@@ -448,13 +448,13 @@ class ShapefileFolder final : public FolderStore {
   void renameFiles(const std::wstring& from, const std::wstring& to) const {
     const std::filesystem::path target(toUtf8(to + L".shp")),
         shapes = toSystemPath(store::partOf(from, L".shp"));
-    refuseOtherSystem(target, shapes);
     refuseOtherHeader(target, shapes);
     DraftFiles renamed(folder());
     for (const wchar_t* ending : parts()) {
       const std::wstring part = store::partOf(from, ending);
       if (store::isThere(part)) putTwice(toSystemPath(part), renamed.place() / fileNameOf(to + ending));
     }
+    shareSystemFile(target, renamed.place() / target.filename());
     std::vector<std::string> old = namesOf(from).old;
     if (!equalNoCase(from, to)) std::ranges::move(leftBeside(to), std::back_inserter(old));
     renamed.keepInsteadOf(old, fileNameOf(to + L".dbf"));

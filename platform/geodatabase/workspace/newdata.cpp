@@ -16,6 +16,26 @@
 #include "platform/text/filesystempath.h"
 
 namespace qiro {
+namespace {
+
+std::wstring wordsOf(const Fault& why) {
+  if (!why.words.IsEmpty()) return why.words.str();
+  const std::wstring subject = L"'" + why.subject.str() + L"'";
+  switch (why.reason) {
+    case Fault::noContainer:
+      return subject + L" is no folder or geodatabase that could hold the data.";
+    case Fault::otherKind:
+      return subject + L" is data of another kind, which stays.";
+    case Fault::badName:
+      return subject + L" cannot be a name there.";
+    default:
+      return subject + L" exists already.";
+  }
+}
+
+}  // namespace
+
+Refused::Refused(Fault why) : Failure{E_ACCESSDENIED, wordsOf(why)}, fault(std::move(why)) {}
 
 // What the caller wants to make.
 struct NewData::Wish {
@@ -167,13 +187,14 @@ class NewData::InFolder final : public Way {
         AsideFiles::turnFor(toSystemPath(place_.workspacePath().view()), mainFile());
     endAbandoned();
     Wish{place_, kind_, overwrite_, {}}.askForPlace();
+    const bool isFree = !place_.existing();
     Replacement replaced;
     replaced.beginAt(place_);
     try {
       const auto shapes = std::filesystem::path(mainFile()).replace_extension(".shp");
-      refuseOtherSystem(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
       replaced.awaitFiles(newFiles());
-      files_.keep(mainFile());
+      shareSystemFile(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
+      files_.keep(mainFile(), isFree ? std::vector<std::string>() : newFiles());
       Replacement::tableMade(place_.workspace().get(), place_.name().view());
     } catch (...) {
       const KeptError why;

@@ -62,6 +62,7 @@ TEST(LeftFiles, GoWhereTheyAreNobodysElse) {
       {"a.tif", ofRaster, {"a.tif.ovr", "a.wld", "a_rpc.txt", "A.dwg"}, {"a.tif.ovr"}},
       {"a.tif", ofRaster, {"a.tif.ovr", "a.b.wld", "ab.wld", "a.tif.bak"}, {"a.tif.ovr"}},
       {"a.tif", ofRaster, {"a.prj", "a.wld", "a.hdr"}, {"a.wld"}},
+      {"a.tif", ofRaster, {"a.tif.ovr", "a.wld", "a"}, {"a.tif.ovr"}},
       {"a.tif", ofRaster, {"A.tif", "a.tif.ovr", "a.wld"}, {}},
       {"a.shp", ofShapes, {"a.QIX", "A.prj", "a.dbf.xml"}, {"A.prj", "a.QIX", "a.dbf.xml"}},
       {"a.shp", ofShapes, {"a.qix", "a.prj", "a.dbf.xml", "a.csv"}, {"a.dbf.xml", "a.qix"}},
