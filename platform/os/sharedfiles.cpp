@@ -23,8 +23,9 @@ using Endings = std::span<const std::string_view>;
 
 constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr", ".stx"},
                            kOfPlace[] = {".wld"}, kOfTiff[] = {".tfw"}, kOfJpeg[] = {".jgw"},
-                           kOfLetters[] = {".cpg"};
-constexpr std::string_view kCells[] = {".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
+                           kOfLetters[] = {".cpg"}, kOfMap[] = {".ind"}, kMap[] = {".tab"};
+// Some programs write cells into a file without an ending, and "a.hdr" beside it.
+constexpr std::string_view kCells[] = {"", ".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
 constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".png",
                                           ".gif", ".bmp",  ".jp2", ".img",  ".asc"};
 // Those that read a system file; the second ones when their header does not tell the system.
@@ -37,6 +38,10 @@ constexpr std::string_view kShapes[] = {".shp"}, kTiff[] = {".tif", ".tiff"}, kJ
 
 // Indexes and documents that nothing else has, whatever lies there under the name.
 constexpr std::string_view kOfShapefiles[] = {".shx", ".qix", ".sbn", ".sbx", ".shp.xml", ".dbf.xml"};
+// What lies beside rasters and tables and is no data: others have no use for it.
+constexpr std::string_view kBeside[] = {".aux", ".rrd", ".rde", ".ige", ".imd", ".rpb",
+                                        ".ovr", ".msk", ".xml", ".pgw", ".bpw", ".gfw",
+                                        ".j2w", ".igw", ".blw", ".bqw", ".idm", ".csvt"};
 // Files that name the raster which they belong to, and how they begin.
 constexpr std::pair<std::string_view, std::string_view> kNaming[] = {{".aux", "EHFA_HEADER_TAG"},
                                                                      {".tab", "!table"}};
@@ -48,6 +53,7 @@ constexpr Reading kReadings[] = {
     {kOfSystem, kShapes}, {kOfSystem, kCells}, {kOfSystem, kPictures},
     {kOfCells, kCells},   {kOfPlace, kCells},  {kOfPlace, kPictures},
     {kOfTiff, kTiff},     {kOfJpeg, kJpeg},    {kOfLetters, kTextsWithLetters},
+    {kOfMap, kMap},
 };
 
 std::string withLetters(std::string_view text, int (*change)(int)) {
@@ -73,7 +79,7 @@ fs::path neighbour(const fs::path& dataset, Endings endings, bool (*counts)(cons
 
 bool isThere(const fs::path& file) {
   std::error_code ignored;
-  return fs::exists(file, ignored);
+  return fs::exists(file, ignored) && !fs::is_directory(file, ignored);
 }
 
 // Some headers have a place for the system, and those who read them ask no other file.
@@ -94,6 +100,35 @@ fs::path inLettersOf(const fs::path& file, const fs::path& dataset) {
       return dataset.parent_path() / toUtf8(written.substr(0, size) + name.substr(size));
   }
   return dataset;
+}
+
+// A shapefile and its table are one dataset.
+bool isOfDataset(const fs::path& file, const fs::path& dataset) {
+  const auto isOfTable = [](const fs::path& one) { return std::ranges::count(kTables, endingOf(one)) > 0; };
+  return areAlike(file, dataset.filename()) ||
+         (areAlike(file.stem(), dataset.stem()) && isOfTable(file) && isOfTable(dataset));
+}
+
+// It describes data, and is none that could need others.
+bool isDescription(const fs::path& file) {
+  const std::string ending = endingOf(file);
+  return std::ranges::count(kOfShapefiles, ending) > 0 || std::ranges::count(kBeside, ending) > 0 ||
+         std::ranges::any_of(kReadings, [&](const Reading& reading) {
+           return std::ranges::count(reading.files, ending) > 0;
+         });
+}
+
+// Whatever else is called so, known here or not.
+std::vector<std::string> othersOfName(const fs::path& dataset) {
+  std::error_code unreadable;
+  const auto names = FolderNames::in(dataset.has_parent_path() ? dataset.parent_path() : ".", unreadable);
+  const std::string stem = dataset.stem().string();
+  std::vector<std::string> others = names->filesBeginning(stem + ".");
+  std::erase_if(others, [&](const std::string& file) {
+    return !areAlike(fs::path(file).stem(), stem) || isOfDataset(file, dataset) || isDescription(file);
+  });
+  if (dataset.has_extension() && names->hasFileNoCase(stem)) others.push_back(stem);
+  return others;
 }
 
 }  // namespace
@@ -120,41 +155,28 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   // What describes a table of texts describes all of that name, and a shapefile has its letters told alike.
   const bool isOfText = std::ranges::count(kTexts, endingOf(dataset)) > 0;
   if (isOfText && (isBeside(kTexts) || (ending == kOfLetters[0] && isBeside(kTables)))) return true;
-  return std::ranges::any_of(kReadings, [&](const Reading& reading) {
+  const bool isReadHere = std::ranges::any_of(kReadings, [&](const Reading& reading) {
     return std::ranges::count(reading.files, ending) > 0 && isBeside(reading.readers);
   });
+  // More programs read places and systems than are known here.
+  const bool isForAnything =
+      ending == kOfPlace[0] || (ending == kOfSystem[0] && !isOfText && !readsSystemFile(dataset));
+  return isReadHere || (isForAnything && !othersOfName(dataset).empty());
 }
 
 namespace {
-
-// A shapefile and its table are one dataset.
-bool isOfDataset(const fs::path& file, const fs::path& dataset) {
-  const auto isOfTable = [](const fs::path& one) { return std::ranges::count(kTables, endingOf(one)) > 0; };
-  return areAlike(file, dataset.filename()) ||
-         (areAlike(file.stem(), dataset.stem()) && isOfTable(file) && isOfTable(dataset));
-}
 
 // How a file of this kind begins, if it names the raster that it belongs to.
 std::string_view beginningOfNaming(const fs::path& file) {
   const auto kind = std::ranges::find(kNaming, endingOf(file), [](const auto& each) { return each.first; });
   return kind == std::end(kNaming) ? std::string_view() : kind->second;
 }
-bool namesOther(const fs::path& file, const fs::path& dataset) {
-  const std::string_view beginning = beginningOfNaming(file);
-  const std::string name = withLetters(dataset.filename().string(), std::tolower);
+// What it says, in small letters; empty where it is a file of another kind.
+std::string toldByNaming(const fs::path& file, const fs::path& dataset) {
   std::string bytes;
-  if (beginning.empty()) return false;
-  return !readOwnFile(textOf(dataset), textOf(file), bytes) || !bytes.starts_with(beginning) ||
-         withLetters(bytes, std::tolower).find(name) == std::string::npos;
-}
-
-// It describes data, and is none that could need others.
-bool isDescription(const fs::path& file) {
-  const std::string ending = endingOf(file);
-  return std::ranges::count(kOfShapefiles, ending) > 0 ||
-         std::ranges::any_of(kReadings, [&](const Reading& reading) {
-           return std::ranges::count(reading.files, ending) > 0;
-         });
+  const bool isNaming =
+      readOwnFile(textOf(dataset), textOf(file), bytes) && bytes.starts_with(beginningOfNaming(file));
+  return isNaming ? withLetters(bytes, std::tolower) : std::string();
 }
 
 // Of what is not known here nobody can say what it reads. Pictures and cells have no letters.
@@ -181,20 +203,20 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
   };
   std::error_code unreadable;
   const auto names = FolderNames::in(folder, unreadable);
-  std::vector<std::string> left;
-  // Some programs write cells into a file without an ending, and "a.hdr" beside it.
-  std::vector<std::string> others;
-  if (dataset.has_extension() && names->hasFileNoCase(dataset.stem().string()))
-    others.push_back(dataset.stem());
+  const std::string name = withLetters(dataset.filename().string(), std::tolower);
+  std::vector<std::string> left, ofOther;
   for (const char* const next : {".", "_"}) {
     for (const std::string& file : names->filesBeginning(dataset.stem().string() + next)) {
       if (isOfDataset(file, dataset)) return {};
-      if (isBeside(file) && !namesOther(folder / file, dataset))
-        left.push_back(file);
-      else if (areAlike(fs::path(file).stem(), dataset.stem()) && !isDescription(file))
-        others.push_back(file);
+      if (!isBeside(file)) continue;
+      const bool isNaming = !beginningOfNaming(file).empty();
+      const std::string told = isNaming ? toldByNaming(folder / file, dataset) : name;
+      if (!told.empty()) (told.find(name) != told.npos ? left : ofOther).push_back(file);
     }
   }
+  std::vector<std::string> others = othersOfName(dataset);
+  std::erase_if(others, [&](const std::string& file) { return std::ranges::count(left, file) > 0; });
+  if (others.empty()) std::ranges::move(ofOther, std::back_inserter(left));  // that one is gone, too
   std::erase_if(left, [&](const std::string& file) {
     return !isNobodyElses(file, dataset) &&
            std::ranges::any_of(others, [&](const std::string& other) { return mayRead(other, file); });

@@ -20,8 +20,11 @@ void write(const TemporaryFolder& folder, std::initializer_list<const char*> nam
 
 TEST(SharedFiles, AreKnown) {
   const TemporaryFolder folder;
-  write(folder, {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq", "d.SHP", "e.csv", "e.TXT",
-                 "f.csv", "f.dbf", "g.dbf", "g.txt", "h.tif", "H.TIF", "I.shp"});
+  write(folder,
+        {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq", "d.SHP", "e.csv", "e.TXT", "f.csv",
+         "f.dbf", "g.dbf", "g.txt", "h.tif", "H.TIF", "I.shp", "j.tif", "j.dwg", "j.shp", "k.bil", "k",
+         "l.png", "l.pgw", "l.aux", "m.shp", "m.las", "n.shp", "n.tab", "o.dbf", "o.las"});
+  fs::create_directory(folder.path() / "l");
   const struct {
     const char *dataset, *file;
     bool isShared;
@@ -33,7 +36,10 @@ TEST(SharedFiles, AreKnown) {
       {"f.csv", "f.cpg", true},      {"f.dbf", "f.cpg", true},  {"f.csv", "f.csvt", false},
       {"g.dbf", "g.cpg", false},     {"h.tif", "h.tfw", false}, {"h.tif", "H.tfw", true},
       {"h.tif", "H.tif.ovr", true},  {"i.tif", "I.prj", true},  {"i.tif", "I.tfw", false},
-      {"h.tif", "h.tif.OVR", false},
+      {"h.tif", "h.tif.OVR", false}, {"j.tif", "j.wld", true},  {"j.tif", "j.tfw", false},
+      {"k.bil", "k.hdr", true},      {"l.png", "l.wld", false}, {"l.png", "l.prj", false},
+      {"m.shp", "m.prj", false},     {"n.shp", "n.ind", true},  {"o.dbf", "o.prj", true},
+      {"o.dbf", "o.cpg", false},
   };
   for (const auto& [dataset, file, isShared] : cases)
     EXPECT_EQ(isReadByOthers(folder.path() / dataset, folder.path() / file), isShared) << dataset << file;
@@ -91,6 +97,9 @@ TEST(LeftFiles, ThatNameTheirRasterGoWithIt) {
   EXPECT_EQ(left("a.aux", "EHFA_HEADER_TAG … Eimg_DependentFile a.img"), 0);
   EXPECT_EQ(left("a.tab", "!table\nDefinition Table\n  File \"a.tif\"\n  Type \"RASTER\""), 1);
   EXPECT_EQ(left("a.tab", "sheet\tpicture\n1\ta.tif\n"), 0) << "a table of the user";
+  for (const char* const gone : {"a.docx", "a.tab"}) fs::remove(folder.path() / gone);
+  EXPECT_EQ(left("a.aux", "EHFA_HEADER_TAG … Eimg_DependentFile a.img"), 1) << "which is gone, too";
+  EXPECT_EQ(left("a.aux", "\\relax"), 0) << "of a text";
 }
 
 }  // namespace
