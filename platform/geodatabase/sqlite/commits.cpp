@@ -209,28 +209,30 @@ void Database::rest() {
 }
 
 // Those who leave a log at the same moment would each find the others, and none be the last who takes it away. So they leave
-// one after the other, and one brings into the file what those behind him have written, too.
+// one after the other, each until his connection has ended, and one brings into the file what the threads behind him have
+// written, too.
 void Database::leaveLog() {
   const auto users = keepsLog() ? users_ : nullptr;
-  std::unique_lock<std::mutex> turn;
+  std::unique_lock<std::mutex> turnOfThread;
+  std::optional<FileTurn> turn;  // among processes
   if (users) {
     if (hasWrittenToLog_) users->hasLeftRows = true;
-    turn = users->turnAtLog();
+    turnOfThread = users->turnAtLog();
     hasWrittenToLog_ = users->hasLeftRows.exchange(false);
-    if (!isLogOfOtherThreads()) takeLogAway();
+    if (!isLogOfOtherThreads() && mayEndLog() && !readOnly()) {
+      try {
+        turn.emplace(file_, std::chrono::seconds(1));
+      } catch (...) {
+        // Somebody stands still, or the user does not want to wait.
+      }
+      takeLogAway();
+    }
   }
   bringIntoFile();
   sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 
 void Database::takeLogAway() {
-  if (!mayEndLog() || readOnly()) return;
-  std::optional<FileTurn> turn;  // among processes
-  try {
-    turn.emplace(file_, std::chrono::seconds(1));
-  } catch (...) {
-    // Somebody stands still, or the user does not want to wait.
-  }
   const LogExchange exchange(handle_, LogExchange::To::end);
   putJournal("OFF");
   if (!keepsLog()) users_->hasTakenLog = false;

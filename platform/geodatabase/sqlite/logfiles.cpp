@@ -56,6 +56,7 @@ struct DatabaseFile : OwnMethods {
   Log* log = nullptr;
   int level = SQLITE_LOCK_NONE;            // of the lock that SQLite thinks to have
   const LogExchange* exchange = nullptr;   // that is going on
+  bool staysAlone = false;                 // until it ends
   std::optional<std::uint32_t> endedWith;  // transactions, when the log was taken away
 };
 
@@ -242,11 +243,15 @@ int lockDatabase(sqlite3_file* file, int level) {
   if (level == SQLITE_LOCK_EXCLUSIVE) users.keepOut(nullptr);
   return database.level = level, result;
 }
+// Who takes a log away has the file for himself until its head says so, too. SQLite would let others in between, who would find
+// the head of a file with a log, and leave it so.
 int unlockDatabase(sqlite3_file* file, int level) {
   auto& database = of<DatabaseFile>(file);
   const int before = std::exchange(database.level, level);
-  const int result =
-      database.system.xUnlock(file, database.exchange ? std::max(level, SQLITE_LOCK_SHARED) : level);
+  if (before == SQLITE_LOCK_EXCLUSIVE && database.exchange && database.exchange->isGivenBack())
+    database.staysAlone = true;
+  const int kept = database.exchange ? std::max(level, SQLITE_LOCK_SHARED) : level;
+  const int result = database.staysAlone ? SQLITE_OK : database.system.xUnlock(file, kept);
   if (before >= SQLITE_LOCK_RESERVED) database.users->ends(file);
   if (before != SQLITE_LOCK_NONE && level == SQLITE_LOCK_NONE) database.users->leaves();
   return result;
@@ -437,9 +442,9 @@ LogExchange::~LogExchange() {
   if (!file_) return;
   exchanged = nullptr;
   auto& database = of<DatabaseFile>(file_);
-  database.exchange = nullptr;
+  database.exchange = nullptr, database.staysAlone = false;
   if (to_ == To::log) database.users->keepOut(nullptr);
-  if (database.level < SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
+  if (database.level <= SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
 }
 void LogExchange::clear() const {
   const auto& database = of<DatabaseFile>(file_);

@@ -32,7 +32,7 @@ namespace {
 // Letter case counts in their keys, as it does for files.
 using OpenWorkspaces = std::map<WorkspaceObject::Key, WorkspaceObject*>;
 OpenWorkspaces& openWorkspaces() {
-  static OpenWorkspaces workspaces;
+  static auto& workspaces = *new OpenWorkspaces;  // stays: programs may end with open cursors
   return workspaces;
 }
 
