@@ -271,12 +271,6 @@ bool runsOthers(IGPTool* tool) {
   return query<IGPModelTool>(tool) || query<IGPScriptTool>(tool) || query<IGPTask>(tool);
 }
 
-// The tool has done its work. As long as that can be undone as a whole, the user may still cancel it.
-bool isCancelledInTime(IGPTool* tool, const ChangedTables& changed, ITrackCancel* cancel) {
-  return !runsOthers(tool) && changed.names().empty() &&
-         GPFunctionBase::CheckTrackCancel(cancel, nullptr) != S_OK;
-}
-
 HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
@@ -290,8 +284,8 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   const RunningTracker running(cancel);                   // before all that may wait for others
   HRESULT hr = answer([&] { holdForRequest(parameters, environments); });
   if (SUCCEEDED(hr)) hr = tool->Execute(parameters, cancel, environments, messages);
-  if (FAILED(hr)) RunningTracker::noteStop();  // what begins now tidies up
-  if (SUCCEEDED(hr) && (running.hasStopped() || isCancelledInTime(tool, changed, cancel))) hr = E_ABORT;
+  if (FAILED(hr)) RunningTracker::noteStop();               // what begins now tidies up
+  if (SUCCEEDED(hr) && running.hasStopped()) hr = E_ABORT;  // who was not told to end has done all
   if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
     hr = E_FAIL;  // whoever reports an error has failed
   hr = replaced.finish(hr, messages);

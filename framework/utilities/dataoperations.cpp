@@ -9,6 +9,7 @@
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filecopy.h"
@@ -76,9 +77,11 @@ HRESULT removeLink(const String& path) {
 
 HRESULT removeFiles(const String& path) {
   const bool isDatabase = isDatabaseFile(path.view()) && !isFolder(path.view());
+  const WholeRemoval removal(path.str());
   if (isFolder(path.view())) RETURN_IF_FAILED(removeGeodatabasesIn(path));
   if (!removeTree(path.view()))
     return reportError(lastErrorCode(), L"'" + path.str() + L"' could not be deleted.");
+  removal.done();
   // SQLite would play what waits there into the next database of that name.
   if (isDatabase)
     for (const wchar_t* const ending : formatOf(path.view()).beside) DeleteFileW((path + ending).view());

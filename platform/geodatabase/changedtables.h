@@ -1,4 +1,4 @@
-// The tables and rasters that a run has changed, and that stay so whatever becomes of it: what is committed is final.
+// The tables, rasters and whole geodatabases that a run has changed, and that stay so whatever becomes of it: what is committed is final.
 //
 //   const ChangedTables changed;        // from here on: by this thread, and by all that work for it
 //   … run the tool …
@@ -31,6 +31,17 @@ class ChangedTables {
  private:
   const std::shared_ptr<Run> run_;
   const OfCaller<Run>::Scope scope_;
+};
+
+// A geodatabase, a folder or a file that goes as a whole: a change for all runs that have begun since it was made.
+class WholeRemoval {
+ public:
+  explicit WholeRemoval(std::wstring path);  // while it is there
+  void done() const;
+
+ private:
+  std::wstring path_;
+  std::int64_t madeAt_;
 };
 
 }  // namespace qiro

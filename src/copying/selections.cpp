@@ -57,7 +57,9 @@ ComPtr<IQueryFilter> limitedTo(IUnknown* areaOfInterest, ITable* table, IQueryFi
 
 std::int32_t countRows(ITable* table, IQueryFilter* filter) {
   std::int32_t count = 0;
-  return SUCCEEDED(table->RowCount(filter, &count)) ? count : countByReading(table, filter);
+  const HRESULT counted = table->RowCount(filter, &count);
+  if (counted == E_ABORT) return kUnknownCount;
+  return SUCCEEDED(counted) ? count : countByReading(table, filter);
 }
 
 bool selectsAll(IQueryFilter* filter) {

@@ -182,7 +182,11 @@ TEST_P(Endings, WhatStaysIsTold) {
        E_ABORT, 35, true},
       {"has done all when it is cancelled",
        [&](const Work& work) { return append(work), work.cancel->Cancel(); }, S_OK, 35, false},
-      {"is cancelled and has changed nothing", [&](const Work& work) { return work.cancel->Cancel(); },
+      {"is told to end, and has changed nothing",
+       [&](const Work& work) {
+         work.cancel->Cancel();
+         return GPFunctionBase::CheckTrackCancel(work.cancel, nullptr), S_OK;
+       },
        E_ABORT, 5, false},
       {"writes by a cursor and fails", [&](const Work&) { return insert(false), E_FAIL; }, E_FAIL, 6, true},
       {"writes, undoes that and fails", [&](const Work&) { return insert(true), E_FAIL; }, E_FAIL, 5, false},
@@ -194,7 +198,7 @@ TEST_P(Endings, WhatStaysIsTold) {
        35, true},
       {"makes an output, and is cancelled at its end",
        [&](const Work& work) { return makeOutput(work, nullptr, path(L"made")), work.cancel->Cancel(); },
-       E_ABORT, 5, false},
+       S_OK, 5, false},
       {"makes an output in a folder, and fails",
        [&](const Work& work) { return makeOutput(work, nullptr, folder.file(L"made")), E_FAIL; }, E_FAIL, 5,
        false},
@@ -202,7 +206,7 @@ TEST_P(Endings, WhatStaysIsTold) {
        [&](const Work& work) {
          return makeOutput(work, nullptr, path(L"made")), append(work), work.cancel->Cancel();
        },
-       E_ABORT, 5, false},
+       S_OK, 35, false},
   };
   for (const auto& each : cases) {
     plant(trees);
@@ -287,11 +291,23 @@ TEST_P(Endings, WhatInnerToolsLeaveIsTold) {
   }
 }
 
-// Beside rows: what the database changes by itself, and rasters.
+// Beside rows: what the database changes by itself, rasters, and what goes as a whole.
 TEST_F(EndingsInAFile, ChangesOfEveryKindAreTold) {
   ComPtr<IRasterDataset> heights;
   ASSERT_OK(
       query<IRasterSaveAs>(relief())->SaveAs(L"heights", workspace.get(), L"FGDBR", nullptr, heights.out()));
+  ComPtr<ITable> five;
+  ASSERT_OK(features->OpenTable(L"five", five.out()));
+  const auto makeGeodatabase = [&](const wchar_t* name) {
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory)
+                  ->Create(folder.file(L"").c_str(), name, nullptr, 0, nullptr));
+  };
+  const auto remove = [&](const wchar_t* name) {
+    return create<IGPUtilities>(CLSID_GPUtilities)
+        ->Delete(valueOf(L"DEFolder", folder.file(name).c_str()).get());
+  };
+  makeGeodatabase(L"old.gdb");
+  std::filesystem::create_directory(folder.path() / "old");
   const struct {
     const char* name;
     std::function<HRESULT()> change;
@@ -309,6 +325,26 @@ TEST_F(EndingsInAFile, ChangesOfEveryKindAreTold) {
        [&] { return query<IRasterStatisticsCompute>(heights)->Compute(1, 1, Variant(), nullptr); }, ""},
       {"a raster that goes", [&] { return query<IDataset>(heights)->Delete(); },
        "What has been changed in 'heights' stays."},
+      {"rows that are not there",
+       [&] {
+         ComPtr<IRowBuffer> row;
+         EXPECT_OK(five->CreateRowBuffer(row.out()));
+         EXPECT_OK(five->UpdateSearchedRows(where(L"NUM = -1").get(), row.get()));
+         return five->DeleteSearchedRows(where(L"NUM = -1").get());
+       },
+       ""},
+      {"a table of its own that is renamed",
+       [&] {
+         ComPtr<IDataset> copy;
+         EXPECT_OK(query<IDataset>(five)->Copy(L"mine", workspace.get(), copy.out()));
+         EXPECT_OK(copy->Rename(L"still_mine"));
+         return query<ITable>(copy)->DeleteSearchedRows(nullptr);
+       },
+       ""},
+      {"a whole geodatabase", [&] { return remove(L"old.gdb"); },
+       "What has been changed in 'old.gdb' stays."},
+      {"a folder", [&] { return remove(L"old"); }, "What has been changed in 'old' stays."},
+      {"a geodatabase of its own", [&] { return makeGeodatabase(L"own.gdb"), remove(L"own.gdb"); }, ""},
   };
   for (const auto& each : cases) {
     own = [&](const Work&) {

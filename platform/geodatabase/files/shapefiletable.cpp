@@ -5,6 +5,7 @@
 #include <set>
 
 #include "platform/com/losses.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/replacedtable.h"
@@ -660,19 +661,17 @@ void ShapefileTable::renamed(const std::wstring& base, const std::wstring& name)
   describe();
 }
 
-// Rows are copied as they are: packing changes no type, no width and no encoding of files of others.
+// Rows are copied as they are: packing changes no type, no width and no encoding of files of others. Who has cancelled his
+// tool does not wait for it: the rows are gone, and their places may stay.
 void ShapefileTable::pack() {
+  constexpr std::uint32_t kRowsAtOnce = 4096;
   NewParts packed(base_);
   if (parts_.shapes) {
-    ShpFile::create(packed.base(), parts_.shapes->code(), parts_.shapes->hasMeasures());
-    ShpFile target(packed.base(), RandomFile::Mode::write);
     DbfRows attributes(*parts_.attributes);
-    ShpRecords shapes = parts_.shapes->records();
-    std::uint32_t kept = 0;
-    for (std::uint32_t row = 0; row < rows(); ++row) {
-      if (attributes.go(row)) target.put(kept++, shapes.record(row));
-    }
-    target.flush(kept);
+    parts_.shapes->copyTo(packed.base(), [&](std::uint32_t row) {
+      if (row % kRowsAtOnce == 0 && RunningTracker::isCancelled()) throw E_ABORT;
+      return row < rows() && attributes.go(row);
+    });
   }
   parts_.attributes->copyTo(packed.base(), {.withoutDeleted = true});
   dropShapeIndexes(base_);

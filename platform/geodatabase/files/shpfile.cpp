@@ -174,6 +174,52 @@ void ShpFile::writeRecord(std::uint32_t number, std::uint64_t offset, std::strin
   index_.write(entryOf(number), entry);
 }
 
+// A file from its first byte to its last, in pieces that are worth a call each.
+class ShpFile::NewFile {
+ public:
+  explicit NewFile(const std::wstring& path) : file_(path, RandomFile::Mode::create) {}
+
+  std::uint64_t size() const { return written_ + piece_.size(); }
+  void add(std::int32_t first, std::int32_t second, std::string_view rest = {}) {
+    constexpr std::size_t kPiece = 1 << 20;
+    appendBig(piece_, first), appendBig(piece_, second);
+    piece_.append(rest);
+    if (piece_.size() >= kPiece) write();
+  }
+  void finish(std::int32_t code, const Extent& extent, bool measures) {
+    write();
+    file_.write(0, header(written_, code, extent, measures));
+  }
+
+ private:
+  void write() {
+    file_.write(written_, piece_);
+    written_ += piece_.size();
+    piece_.clear();
+  }
+
+  RandomFile file_;
+  std::uint64_t written_ = kHeader;
+  std::string piece_;
+};
+
+void ShpFile::copyTo(const std::wstring& base, const std::function<bool(std::uint32_t)>& stays) const {
+  NewFile shapes(base + L".shp"), index(base + L".shx");
+  ShpRecords all = records();
+  Extent extent;
+  std::int32_t kept = 0;
+  for (std::uint32_t number = 0; number < count_; ++number) {
+    if (!stays(number)) continue;
+    const std::string_view record = all.record(number);
+    const auto words = static_cast<std::int32_t>(record.size() / 2);
+    index.add(static_cast<std::int32_t>(static_cast<std::uint32_t>(shapes.size() / 2)), words);
+    shapes.add(++kept, words, record);
+    extent = joined(extent, extentOfRecord(record));
+  }
+  shapes.finish(code_, extent, measures_);
+  index.finish(code_, extent, measures_);
+}
+
 void ShpFile::writeHeader() { shapes_.write(0, header(end_, code_, extent_.value_or(Extent{}), measures_)); }
 
 void ShpFile::writeIndexHeader() {

@@ -5,6 +5,8 @@
 // or the new one. Its place in the index says where it is.
 #pragma once
 
+#include <functional>
+
 #include "platform/geodatabase/files/shaperecord.h"
 #include "platform/geodatabase/randomfile.h"
 #include "platform/geodatabase/store/knownrecords.h"
@@ -55,6 +57,8 @@ class ShpFile final : public RecordFile {
   void flush(std::uint32_t count);    // records that count from now on
   void refresh();                     // sees the records that other programs have added
   void cutBack(std::uint32_t count);  // the records behind go, and their places
+  // New files of the records that stay, one behind the other.
+  void copyTo(const std::wstring& base, const std::function<bool(std::uint32_t)>& stays) const;
   // Whether the records that have moved here have left a third of the file or more to nobody.
   bool hasGaps() const;
 
@@ -64,6 +68,7 @@ class ShpFile final : public RecordFile {
   std::vector<std::string> sample(std::uint32_t number) const override;
 
  private:
+  class NewFile;
   void writeRecord(std::uint32_t number, std::uint64_t offset, std::string_view record);
   void writeHeader();
   void writeIndexHeader();

@@ -140,6 +140,7 @@ HRESULT TableObject::Rename(const wchar_t* name) {
     });
     workspace_->tableRenamed(this);
     noteChange(*workspace_, before);
+    noteNewTable(*workspace_, name);
   });
 }
 

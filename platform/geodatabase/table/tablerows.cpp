@@ -184,12 +184,15 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
 
 HRESULT TableObject::DeleteSearchedRows(IQueryFilter* filter) {
   return answer([&] {
+    bool areAny = false;
     workspace_->store().together([&] {
       std::shared_ptr<void> held;
-      removeRows(*this, rowsHeld(*this, filter, held));
+      const std::vector<std::int64_t> gone = rowsHeld(*this, filter, held);
+      areAny = !gone.empty();
+      removeRows(*this, gone);
       store_->flush();
     });
-    noteChange(*this);
+    if (areAny) noteChange(*this);
   });
 }
 
@@ -198,15 +201,17 @@ HRESULT TableObject::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer
   if (!values) return reportError(E_INVALIDARG, L"The buffer does not come from this table.");
   const bool staysAtOnce = !workspace_->store().hasTransactions();  // also when another row is refused
   return answer([&] {
+    bool areAny = false;
     workspace_->store().together([&] {
       std::shared_ptr<void> held;
       for (const std::int64_t row : rowsHeld(*this, filter, held)) {
         values->writeChangesTo(row);
+        areAny = true;
         if (staysAtOnce) noteChange(*this);
       }
       store_->flush();
     });
-    noteChange(*this);
+    if (areAny) noteChange(*this);
   });
 }
 
@@ -230,7 +235,7 @@ HRESULT TableObject::DeleteRows(IUnknown* rows) {
       removeRows(*this, gone);
       store_->flush();
     });
-    noteChange(*this);
+    if (!gone.empty()) noteChange(*this);
   });
 }
 

@@ -1,12 +1,18 @@
 #include "platform/geodatabase/workspace/changes.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <ctime>
 #include <mutex>
 #include <set>
 
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
+#include "platform/os/files.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 
@@ -14,6 +20,7 @@ struct ChangedTables::Run {
   std::shared_ptr<Run> outer;
   Changes::Tables known;
   std::multiset<String, LessNoCase> own;  // places (OwnPlace)
+  std::int64_t begunAt;
 };
 
 namespace {
@@ -24,6 +31,23 @@ const OfCaller<ChangedTables::Run> runOfThread;
 std::mutex& noting() {
   static std::mutex mutex;
   return mutex;
+}
+
+std::int64_t nanoseconds(std::int64_t seconds, std::int64_t rest) { return seconds * 1'000'000'000 + rest; }
+
+// By the clock that files go by, which is some milliseconds late.
+std::int64_t now() {
+  timespec time{};
+  ::clock_gettime(CLOCK_REALTIME_COARSE, &time);
+  return nanoseconds(time.tv_sec, time.tv_nsec);
+}
+
+// 0 where the disk does not know: then it counts as old.
+std::int64_t madeAt(const std::wstring& path) {
+  struct statx found {};
+  const bool isKnown = ::statx(AT_FDCWD, toSystemPath(path).c_str(), 0, STATX_BTIME, &found) == 0 &&
+                       (found.stx_mask & STATX_BTIME) != 0;
+  return isKnown ? nanoseconds(found.stx_btime.tv_sec, found.stx_btime.tv_nsec) : 0;
 }
 
 // Who makes "roads" in a folder writes to "roads.shp".
@@ -39,7 +63,7 @@ String placeOf(WorkspaceObject& workspace, std::wstring_view name) {
 }  // namespace
 
 ChangedTables::ChangedTables()
-    : run_(std::make_shared<Run>(Run{runOfThread.shared(), {}, {}})), scope_(runOfThread, run_) {}
+    : run_(std::make_shared<Run>(Run{runOfThread.shared(), {}, {}, now()})), scope_(runOfThread, run_) {}
 
 std::vector<std::wstring> ChangedTables::names() const {
   const std::lock_guard lock(noting());
@@ -57,6 +81,15 @@ bool ChangedTables::areIn(const std::vector<Place>& places) const {
   const std::lock_guard lock(noting());
   return std::ranges::all_of(
       run_->known, [&](const auto& table) { return table.second.empty() || among.contains(table.first); });
+}
+
+WholeRemoval::WholeRemoval(std::wstring path) : path_(std::move(path)), madeAt_(madeAt(path_)) {}
+
+void WholeRemoval::done() const {
+  const std::wstring name = FileSystemPath(path_.c_str()).GetFile().str();
+  const std::lock_guard lock(noting());
+  for (auto run = runOfThread.shared(); run; run = run->outer)
+    if (madeAt_ <= run->begunAt) run->known.try_emplace((path_ + L'/' + name).c_str(), name);
 }
 
 Changes::Changes(std::shared_ptr<Changes> outer) : outer_(std::move(outer)), run_(runOfThread.shared()) {}

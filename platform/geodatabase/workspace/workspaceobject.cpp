@@ -476,6 +476,7 @@ HRESULT WorkspaceObject::Delete() {
                           L"' too, and one of them is a link. Close it, or delete it by its path."};
       if (store_->type() != qiroInMemoryWorkspace) leaveList();
     }
+    const WholeRemoval removal(store_->path());
     try {
       store_->removeAll();
     } catch (...) {
@@ -483,6 +484,7 @@ HRESULT WorkspaceObject::Delete() {
       openWorkspaces().try_emplace(key_, this);
       throw;
     }
+    removal.done();
     KeptWorkspaces::release();
   });
 }

@@ -20,6 +20,7 @@ Errors::Errors(bool strict) : strict_(strict) {
   CPLPushErrorHandlerEx(
       [](CPLErr kind, CPLErrorNum number, const char* text) { takeError(kind, number, text); }, this);
 }
+Errors::Errors(const Progress& progress, bool strict) : Errors(strict) { progress_ = &progress; }
 Errors::~Errors() { CPLPopErrorHandler(); }
 
 void Errors::check(const std::wstring& what) const {
@@ -27,10 +28,16 @@ void Errors::check(const std::wstring& what) const {
 }
 
 void Errors::fail(const std::wstring& what) const {
-  const HRESULT code = number_ == CPLE_UserInterrupt ? E_ABORT
-                       : number_ == CPLE_OutOfMemory ? E_OUTOFMEMORY
-                                                     : E_FAIL;
+  const HRESULT code = hasStopped_ || number_ == CPLE_UserInterrupt ? E_ABORT
+                       : number_ == CPLE_OutOfMemory                ? E_OUTOFMEMORY
+                                                                    : E_FAIL;
   throw Failure{code, words_.empty() ? what + L"." : what + L": " + fromUtf8(words_)};
+}
+
+int tellProgress(double done, const char*, void* arg) {
+  auto& errors = *static_cast<Errors*>(arg);
+  if (*errors.progress_ && !(*errors.progress_)(done)) errors.hasStopped_ = true;
+  return !errors.hasStopped_;
 }
 
 }  // namespace qiro::raster

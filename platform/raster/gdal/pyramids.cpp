@@ -85,9 +85,9 @@ void fillLevels(GDALRasterBandH band, rstResamplingTypes resampling, const Progr
     view.layout.grid = layout.grid =
         CellGrid::over(layout.grid.extent(), GDALGetRasterBandXSize(last), GDALGetRasterBandYSize(last));
     const Dataset shown = computedCells(view, source.get());
-    const Errors errors;
+    Errors errors(progress);
     if (GDALRasterBandCopyWholeRaster(GDALGetRasterBand(shown.get(), 1), last, nullptr, &tellProgress,
-                                      const_cast<Progress*>(&progress)) != CE_None)
+                                      &errors) != CE_None)
       errors.fail(L"The pyramids cannot be written");
   }
 }
@@ -97,7 +97,7 @@ void build(const std::wstring& path, const Pyramids& pyramids, const Progress& p
   const std::string quality = std::to_string(std::clamp(pyramids.quality, 1, 100));
   const Setting jpeg("JPEG_QUALITY_OVERVIEW", quality.c_str());
   const Setting size("BIGTIFF_OVERVIEW", "IF_SAFER");
-  const Errors errors;
+  Errors errors(progress);
   Dataset dataset = openCheckedDataset(path, false);
   const Setting compression("COMPRESS_OVERVIEW", compressionFor(dataset.get(), pyramids.compression));
   std::vector<int> factors = factorsOf(dataset.get(), pyramids);
@@ -106,7 +106,7 @@ void build(const std::wstring& path, const Pyramids& pyramids, const Progress& p
   if (!factors.empty() &&
       GDALBuildOverviews(dataset.get(), isOurs ? "NONE" : methods[std::clamp<int>(pyramids.resampling, 0, 2)],
                          static_cast<int>(factors.size()), factors.data(), 0, nullptr, &tellProgress,
-                         const_cast<Progress*>(&progress)) != CE_None)
+                         &errors) != CE_None)
     errors.fail(L"The pyramids of '" + path + L"' cannot be built");
   for (int band = 1; isOurs && !factors.empty() && band <= GDALGetRasterCount(dataset.get()); ++band)
     fillLevels(GDALGetRasterBand(dataset.get(), band), pyramids.resampling, progress);

@@ -55,10 +55,9 @@ Sums sumsOf(GDALRasterBandH band, const StatisticsRequest& request, const Progre
 }
 
 void computeAll(GDALRasterBandH band, const Progress& progress) {
-  const Errors errors;
+  Errors errors(progress);
   double none = 0;
-  GDALComputeRasterStatistics(band, FALSE, &none, &none, &none, &none, &tellProgress,
-                              const_cast<Progress*>(&progress));
+  GDALComputeRasterStatistics(band, FALSE, &none, &none, &none, &none, &tellProgress, &errors);
   // A band without any valid cell has no statistics; that is no failure of the file.
   if (progress && !progress(1)) errors.fail(L"The statistics cannot be computed");
 }

@@ -411,17 +411,12 @@ void warpInto(GDALDatasetH target, const View& view, std::int32_t threads, const
     words.add({"-multi", "-wo", "NUM_THREADS=" + std::to_string(std::max(threads, 1))});
   words.add({"-wm", "32"});  // MB for each of the blocks that are computed, read and written meanwhile
   GDALDatasetH from = source.get();
-  const Errors errors;
+  Errors errors(progress);
   GDALWarpAppOptions* const options = GDALWarpAppOptionsNew(words.get(), nullptr);
-  GDALWarpAppOptionsSetProgress(options, &tellProgress, const_cast<Progress*>(&progress));
+  GDALWarpAppOptionsSetProgress(options, &tellProgress, &errors);
   const bool done = GDALWarp(nullptr, target, 1, &from, options, nullptr) != nullptr;
   GDALWarpAppOptionsFree(options);
   if (!done || errors.any()) errors.fail(L"The raster cannot be projected");
-}
-
-int tellProgress(double done, const char*, void* arg) {
-  const auto& progress = *static_cast<const Progress*>(arg);
-  return !progress || progress(done);
 }
 
 }  // namespace qiro::raster

@@ -45,7 +45,4 @@ std::shared_ptr<CellSource> pickedCells(const View& view);
 std::shared_ptr<RasterFile> placedCells(const std::shared_ptr<CellSource>& source, const CellGrid& grid,
                                         const std::vector<std::int32_t>& columns);
 
-// Hands GDAL's progress on; `arg` is the Progress.
-int tellProgress(double done, const char* words, void* arg);
-
 }  // namespace qiro::raster

@@ -199,9 +199,9 @@ void colorMissing(GDALDatasetH target, const Layout& layout) {
 // that they changed something, a place above all.
 void copyWhole(const TargetFile& file, GDALDatasetH shown, const Progress& progress) {
   const Options options(file.format->options);
-  const Errors errors(isDriver(file, "DTED"));
+  Errors errors(progress, isDriver(file, "DTED"));
   Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown, FALSE, options.get(),
-                                &tellProgress, const_cast<Progress*>(&progress)));
+                                &tellProgress, &errors));
   if (!result) errors.fail(cannotWrite(file.path));
   result.reset();  // a full disk may be told only now
   errors.check(cannotWrite(file.path));
@@ -218,10 +218,9 @@ void copyMask(GDALDatasetH source, GDALDatasetH target) {
 }
 
 void copyCells(GDALDatasetH source, GDALDatasetH target, const Progress& progress) {
-  const Errors errors;
+  Errors errors(progress);
   const Options options("COMPRESSED=YES");
-  if (GDALDatasetCopyWholeRaster(source, target, options.get(), &tellProgress,
-                                 const_cast<Progress*>(&progress)) != CE_None)
+  if (GDALDatasetCopyWholeRaster(source, target, options.get(), &tellProgress, &errors) != CE_None)
     errors.fail(L"The cells cannot be written");
   if (hasMask(source)) copyMask(source, target);
 }

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/raster/rasterutil.h"
 #include "qiro/toolbase/replacedoutputs.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/rasters.h"
 #include "tests/toolbase/fixture.h"
 
@@ -381,6 +382,13 @@ TEST_F(SavedRasters, LeaveTheOldOneWhenTheyAreStopped) {
   EXPECT_EQ(saveAs(L"source.tif", large.get(), settings({{L"parallelProcessingFactor", L"4"}}), nullptr,
                    nullptr, nullptr, nullptr, cancel.get()),
             E_ABORT);
+  // While cells are written, as they are or in another system: any thread may hear of it.
+  const auto degrees = spatialReferenceOf(4326);
+  for (ISpatialReference* const system : {static_cast<ISpatialReference*>(nullptr), degrees.get()}) {
+    const auto later = make<AskedTracker>([](int time) { return time < 3; });
+    EXPECT_EQ(saveAs(L"source.tif", large.get(), settings(), nullptr, system, nullptr, nullptr, later.get()),
+              E_ABORT);
+  }
   pendingError();
 
   std::signal(SIGXFSZ, SIG_IGN);
