@@ -42,6 +42,11 @@ constexpr std::string_view kOfShapefiles[] = {".shx", ".qix", ".sbn", ".sbx", ".
 constexpr std::string_view kBeside[] = {".aux", ".rrd", ".rde", ".ige", ".imd", ".rpb",
                                         ".ovr", ".msk", ".xml", ".pgw", ".bpw", ".gfw",
                                         ".j2w", ".igw", ".blw", ".bqw", ".idm", ".csvt"};
+// What people write, pack and set up beside their data. It reads nothing there.
+constexpr std::string_view kDocuments[] = {
+    ".doc",  ".docx", ".odt", ".rtf", ".pdf", ".md",   ".htm", ".html", ".xls",  ".xlsx", ".ods",  ".ppt",
+    ".pptx", ".odp",  ".msg", ".eml", ".zip", ".7z",   ".rar", ".gz",   ".tar",  ".lyr",  ".lyrx", ".qgs",
+    ".qgz",  ".qml",  ".qlr", ".sld", ".mxd", ".aprx", ".log", ".bak",  ".json", ".py",   ".lnk",  ".url"};
 // Files that name the raster which they belong to, and how they begin.
 constexpr std::pair<std::string_view, std::string_view> kNaming[] = {{".aux", "EHFA_HEADER_TAG"},
                                                                      {".tab", "!table"}};
@@ -118,7 +123,23 @@ bool isDescription(const fs::path& file) {
          });
 }
 
-// Whatever else is called so, known here or not.
+// Of what is not known here nobody can say what it reads. Pictures and cells have no letters, texts no place.
+bool mayRead(const std::string& other, const fs::path& file) {
+  const auto isOf = [ending = endingOf(other)](Endings endings) {
+    return std::ranges::count(endings, ending) > 0;
+  };
+  if (isOf(kDocuments)) return false;
+  const std::string read = endingOf(file);
+  if (isOf(kTexts)) return read == kOfLetters[0] || read == kOfSystem[0];
+  return read != kOfLetters[0] || !(isOf(kCells) || isOf(kPictures));
+}
+
+// Whatever else is called so and may read the file, known here or not.
+bool mayBeOfOthers(const std::vector<std::string>& others, const fs::path& file) {
+  return std::ranges::any_of(others, [&](const std::string& other) { return mayRead(other, file); });
+}
+
+// Whatever else is called so.
 std::vector<std::string> othersOfName(const fs::path& dataset) {
   std::error_code unreadable;
   const auto names = FolderNames::in(dataset.has_parent_path() ? dataset.parent_path() : ".", unreadable);
@@ -127,7 +148,8 @@ std::vector<std::string> othersOfName(const fs::path& dataset) {
   std::erase_if(others, [&](const std::string& file) {
     return !areAlike(fs::path(file).stem(), stem) || isOfDataset(file, dataset) || isDescription(file);
   });
-  if (dataset.has_extension() && names->hasFileNoCase(stem)) others.push_back(stem);
+  const bool isGrid = fs::exists(fs::path(dataset).replace_extension() / "hdr.adf", unreadable);  // a folder
+  if (dataset.has_extension() && (isGrid || names->hasFileNoCase(stem))) others.push_back(stem);
   return others;
 }
 
@@ -161,7 +183,7 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   // More programs read places and systems than are known here.
   const bool isForAnything =
       ending == kOfPlace[0] || (ending == kOfSystem[0] && !isOfText && !readsSystemFile(dataset));
-  return isReadHere || (isForAnything && !othersOfName(dataset).empty());
+  return isReadHere || (isForAnything && mayBeOfOthers(othersOfName(dataset), file));
 }
 
 namespace {
@@ -177,13 +199,6 @@ std::string toldByNaming(const fs::path& file, const fs::path& dataset) {
   const bool isNaming =
       readOwnFile(textOf(dataset), textOf(file), bytes) && bytes.starts_with(beginningOfNaming(file));
   return isNaming ? withLetters(bytes, std::tolower) : std::string();
-}
-
-// Of what is not known here nobody can say what it reads. Pictures and cells have no letters.
-bool mayRead(const fs::path& other, const std::string& file) {
-  const bool isRaster =
-      std::ranges::count(kCells, endingOf(other)) + std::ranges::count(kPictures, endingOf(other)) > 0;
-  return !isRaster || endingOf(file) != kOfLetters[0];
 }
 
 // Whatever else is called so.
@@ -218,8 +233,7 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
   std::erase_if(others, [&](const std::string& file) { return std::ranges::count(left, file) > 0; });
   if (others.empty()) std::ranges::move(ofOther, std::back_inserter(left));  // that one is gone, too
   std::erase_if(left, [&](const std::string& file) {
-    return !isNobodyElses(file, dataset) &&
-           std::ranges::any_of(others, [&](const std::string& other) { return mayRead(other, file); });
+    return !isNobodyElses(file, dataset) && mayBeOfOthers(others, file);
   });
   return left;
 }

@@ -1,8 +1,8 @@
 // Which files of a folder belong to which data there.
 //
 // - "relief.tif.ovr" has the whole name of its raster: it is nobody else's.
-// - "a.prj" tells the coordinate system of "a.shp" and "a.bil", and "a.wld" may say something of whatever is called "a",
-//   known here or not. Such files stay until the last of these goes.
+// - "a.prj" tells the coordinate system of "a.shp" and "a.bil", and "a.wld" may say something of whatever data is called
+//   "a", known here or not. Such files stay until the last of these goes. Documents read none of them.
 // - In other letters, "A.tif.ovr" is read with "a.tif" as long as there is no "A.tif". Then it is that one's.
 #pragma once
 

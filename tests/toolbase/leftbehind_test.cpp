@@ -190,7 +190,7 @@ TEST(FilesOfOthers, AreNotReplacedByDataThatTakesAFreeName) {
     const char *data, *make, *other, *file;
   } kRenamed[] = {
       {"tif", "echo 7 > a.wld", "b.dwg", "b.wld"},
-      {"tif", "echo 7 > a.tfw", "b.pdf", "b.tfw"},
+      {"tif", "echo 7 > a.tfw", "b.ecw", "b.tfw"},
       {"bil", kCells, "b", "b.hdr"},
       {"bil", kCells, "b.img", "b.hdr"},
       {"bil", kCells, "b.las", "b.prj"},
@@ -224,6 +224,25 @@ TEST(FilesOfOthers, AreNotReplacedByThePlaceOfANewPicture) {
                          ->SaveAs(place.name(), place.workspace().get(), L"PNG", nullptr, saved.out())));
   EXPECT_NE(pendingError().find("a.pgw' exists already"), std::string::npos);
   EXPECT_EQ(in(folder, "cksum *"), before);
+}
+
+// A report lies beside the data, and next month's letters, system and place are other ones.
+TEST(NightlyJobs, AreNotStoppedByWhatLiesBesideTheirOutput) {
+  for (const char* const beside : {"a.docx", "a.csv"}) {
+    SCOPED_TRACE(beside);
+    const TemporaryFolder folder;
+    in(folder, std::string("echo n > ") + beside +
+                   "; echo CP1252 > a.cpg; echo 'LOCAL_CS[\"elsewhere\"]' > a.prj; touch a.tfw");
+    const Place shapes = Place::at(folder.file(L"a.shp").c_str(), L"", DataKind::features),
+                picture = Place::at(folder.file(L"a.tif").c_str(), L"", DataKind::raster);
+    for (int night = 0; night < 2; ++night) {
+      ReplacedOutputs run(true);
+      replaceSized(shapes, DataKind::features, 3);
+      replaceSized(picture, DataKind::raster, 600);
+      EXPECT_OK(run.finish(S_OK, nullptr));
+    }
+    EXPECT_EQ(in(folder, "cat a.cpg").substr(0, 5), "UTF-8");
+  }
 }
 
 TEST(DamagedData, GivesWayLikeWholeData) {

@@ -112,7 +112,8 @@ TextEncoding encodingOf(const std::wstring& base, std::uint8_t languageByte) {
   return TextEncoding::of(readOwnText(partOf(base, L".dbf"), partOf(base, L".cpg")), languageByte);
 }
 
-// What ".cpg" is to say of a new table. Where it tells the letters of a table of texts, too, it goes on saying that.
+// What ".cpg" is to say of a new table. Where it tells the letters of a table of texts it goes on saying that. One that has come
+// with an older shapefile says nothing of the new rows, which may have any letters.
 std::string lettersFor(const std::wstring& base) {
   const std::filesystem::path rows = DraftFiles::placeOf(toUtf8(base + L".dbf")),
                               file = std::filesystem::path(rows).replace_extension(".cpg");
@@ -120,7 +121,7 @@ std::string lettersFor(const std::wstring& base) {
     return std::filesystem::exists(std::filesystem::path(rows).replace_extension(ending));
   };
   const bool isNew = !isPartThere(".dbf") && !isPartThere(".shp");
-  const bool stays = isReadByOthers(rows, file) || (isNew && leftToNobody(rows, {file.filename()}).empty());
+  const bool stays = isNew && (isReadByOthers(rows, file) || leftToNobody(rows, {file.filename()}).empty());
   const std::string told =
       stays ? readOwnText(fromUtf8(rows.string()), fromUtf8(file.string())) : std::string();
   return told.empty() ? "UTF-8" : told;

@@ -194,7 +194,9 @@ class NewData::InFolder final : public Way {
       const auto shapes = std::filesystem::path(mainFile()).replace_extension(".shp");
       replaced.awaitFiles(newFiles());
       shareSystemFile(toSystemPath(place_.workspacePath().view()) / shapes, files_.place() / shapes);
-      files_.keep(mainFile(), isFree ? std::vector<std::string>() : newFiles());
+      // Who else reads the system has been asked: most others bring their own.
+      const std::string system = std::filesystem::path(mainFile()).replace_extension(".prj");
+      files_.keep(mainFile(), isFree ? std::vector{system} : newFiles());
       Replacement::tableMade(place_.workspace().get(), place_.name().view());
     } catch (...) {
       const KeptError why;

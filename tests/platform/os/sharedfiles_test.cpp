@@ -73,6 +73,8 @@ TEST(LeftFiles, GoWhereTheyAreNobodysElse) {
       {"a.shp", ofShapes, {"a.QIX", "A.prj", "a.dbf.xml"}, {"A.prj", "a.QIX", "a.dbf.xml"}},
       {"a.shp", ofShapes, {"a.qix", "a.prj", "a.dbf.xml", "a.csv"}, {"a.dbf.xml", "a.qix"}},
       {"a.shp", ofShapes, {"a.qix", "a.DBF"}, {}},
+      {"a.shp", ofShapes, {"a.qix", "a.prj", "a.docx", "a.pdf"}, {"a.prj", "a.qix"}},
+      {"a.tif", ofRaster, {"a.wld", "a.txt", "a.qgs"}, {"a.wld"}},
   };
   for (const auto& each : cases) {
     const TemporaryFolder folder;
