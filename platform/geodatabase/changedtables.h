@@ -1,4 +1,5 @@
-// The tables, rasters and whole geodatabases that a run has changed, and that stay so whatever becomes of it: what is committed is final.
+// The tables, rasters and whole geodatabases that a run has changed, and that stay so whatever becomes of it: what is
+// committed is final.
 //
 //   const ChangedTables changed;        // from here on: by this thread, and by all that work for it
 //   … run the tool …
