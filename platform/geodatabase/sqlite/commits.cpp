@@ -129,6 +129,11 @@ void Database::beginLog() {
   if (seen_) lookForWrites();
   if (keepsLog()) return;
   const auto turn = users_->turnAtLog();
+  if (users_->hasTakenLog) {  // another thread, whose turn it was
+    seen_.reset();
+    lookForWrites();
+    if (keepsLog()) return;
+  }
   if (mayJournalComeBack_ && !saveFolder()) return;
   const LogExchange exchange(handle_, LogExchange::To::log);
   seen_.reset();  // this look locks the file

@@ -232,10 +232,11 @@ void keepReadersOut(const FileNumber& database, bool areKeptOut) {
     opening->keepsReadersOut = areKeptOut;
 }
 
-void lockByOpening(sqlite3_vfs& files) {
+void lockByOpening(sqlite3_vfs& files, bool isFirst) {
   if (files.iVersion < 3 || !files.xSetSystemCall || openings || !canLockByOpening()) return;
   const std::unique_ptr<void, void (*)(void*)> counted(sqlite3_malloc(1), sqlite3_free);
-  hasProcessLocks = sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
+  hasProcessLocks =
+      !isFirst && sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
   openings = new Openings;
   const auto replace = [&](const char* name, auto* function) {
     files.xSetSystemCall(&files, name, reinterpret_cast<sqlite3_syscall_ptr>(function));

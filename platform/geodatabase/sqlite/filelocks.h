@@ -3,7 +3,7 @@
 // write at the same time. Here they belong to an opening of the file that nobody else knows, and stay until
 // SQLite gives them back or the process ends.
 //
-//   lockByOpening(*sqlite3_vfs_find(nullptr));   // holds for all that uses SQLite in this process
+//   lockByOpening(*sqlite3_vfs_find(nullptr), isFirst);   // holds for all that uses SQLite in this process
 //
 // What connections have locked before that is the process's until they lock it again.
 #pragma once
@@ -16,7 +16,7 @@ struct sqlite3_vfs;
 
 namespace qiro::store {
 
-void lockByOpening(sqlite3_vfs& files);
+void lockByOpening(sqlite3_vfs& files, bool isFirst);  // that uses SQLite in this process
 
 // Who may not write a database makes no files beside it: they would keep its owner from writing.
 bool mayMakeBeside(const std::string& name);

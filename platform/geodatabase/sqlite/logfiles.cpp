@@ -338,18 +338,25 @@ void keepPagesOfExchange() {
     const bool areAll = first == 1;
     if (!areAll || !exchanged || !exchanged->exchange->isAsBefore()) pages.xTruncate(cache, first);
   };
-  // Too late where others in this process use SQLite already: their pages and ours are read again then.
-  if (sqlite3_config(SQLITE_CONFIG_GETPCACHE2, &pages) != SQLITE_OK) return;
+  sqlite3_config(SQLITE_CONFIG_GETPCACHE2, &pages);
   sqlite3_pcache_methods2 own = pages;
   own.xTruncate = drop;
   sqlite3_config(SQLITE_CONFIG_PCACHE2, &own);
 }
 
+// False where others in this process use SQLite already: all works then as well, and slower.
+bool setUpMemory() {
+  // Who counts it takes a lock for each piece, and threads would mostly wait for each other.
+  if (sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0) != SQLITE_OK) return false;
+  keepPagesOfExchange();
+  return true;
+}
+
 sqlite3_vfs* systemFiles() {
   static sqlite3_vfs* const files = [] {
-    keepPagesOfExchange();
+    const bool isFirst = setUpMemory();
     sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
-    lockByOpening(*found);
+    lockByOpening(*found, isFirst);
     return found;
   }();
   return files;
