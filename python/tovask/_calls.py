@@ -269,6 +269,7 @@ class Object:
     def __next__(self):
         item = self._invoke("Next", _CALL)
         if item is None:
+            self._end()  # others may have the table, also while the script keeps the cursor
             raise StopIteration
         return item
 

@@ -180,10 +180,15 @@ class ShapefileWriter final : public RowWriter {
 
 ShapefileTable::ShapefileTable(const std::wstring& base, const std::wstring& name, RandomFile::Mode mode)
     : base_(base), name_(name), mode_(mode), lock_(partOf(base, L".dbf")) {
-  parts_.attributes = std::make_shared<DbfFile>(base, mode);
   const bool withShapes = !equalNoCase(FileSystemPath(name).GetExtension(false).view(), L"dbf");
-  refuseForeignParts(base, withShapes);
-  if (withShapes && FileExists(partOf(base, L".shp"))) parts_.shapes = std::make_shared<ShpFile>(base, mode);
+  // Other programs replace one file behind the other: the first one has to be there still when the last one is open.
+  constexpr int kAttempts = 10;
+  for (int i = 0; i < kAttempts && !(parts_.attributes && parts_.attributes->isInPlace()); ++i) {
+    parts_.attributes = std::make_shared<DbfFile>(base, mode);
+    refuseForeignParts(base, withShapes);
+    if (withShapes && FileExists(partOf(base, L".shp")))
+      parts_.shapes = std::make_shared<ShpFile>(base, mode);
+  }
   if (parts_.shapes && rows() > parts_.shapes->count())
     throw Failure{E_FAIL, L"'" + base + L".shp' is incomplete: there are more rows than shapes."};
   describe();

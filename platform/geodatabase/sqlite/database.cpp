@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <thread>
 #include <utility>
 
 #include "platform/com/runningtracker.h"
@@ -294,16 +295,27 @@ void setUp(sqlite3* handle) {
 }  // namespace
 
 void Database::open(Mode mode) {
+  constexpr int kMoments = 100;
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
   if (mode != Mode::memory) refuseForeignJournal(file_);
   if (mode == Mode::create)  // with the rights that its folder gives, which SQLite cuts
     if (const int made = ::open(name.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666); made >= 0) ::close(made);
-  handle_ = openHandle(name, SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE), result,
-                       knownSchema_);
-  const bool needsSideFiles = result == SQLITE_CANTOPEN || result == SQLITE_READONLY;
+  const int flags = SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE);
+  const auto needsSideFiles = [&] {
+    handle_ = openHandle(name, flags, result, knownSchema_);
+    return mode == Mode::open && (result == SQLITE_CANTOPEN || result == SQLITE_READONLY);
+  };
+  bool isRefused = needsSideFiles();
+  Look now = look();
+  // Who may only read cannot use a log as long as others begin or end it, which takes them a moment.
+  for (int i = 0; isRefused && now.hasLog && i < kMoments; ++i) {
+    sqlite3_close(handle_);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    isRefused = needsSideFiles(), now = look();
+  }
   // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
-  if (const Look now = look(); mode == Mode::open && needsSideFiles && !now.hasLog) {
+  if (isRefused && !now.hasLog) {
     sqlite3_close(handle_);
     handle_ =
         openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, knownSchema_);
@@ -380,12 +392,18 @@ bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ 
 Database::Changes Database::changesOfOthers() {
   const auto lock = guard();
   needOwnConnection();
-  if (!isAsOpened()) {
+  const auto openAnew = [this]() -> Changes {
     close();
     open(Mode::open);
     return {true, true};
+  };
+  if (!isAsOpened()) return openAnew();
+  try {
+    lookForWrites();
+  } catch (const Failure&) {
+    if (!isReadOnly_) throw;
+    return openAnew();  // others have just begun a log, or ended theirs
   }
-  lookForWrites();
   if (!std::exchange(isChanged_, false)) return {};
   schemaVersion_.step();
   const std::int64_t before = std::exchange(knownSchema_, schemaVersion_.integer(0));

@@ -7,11 +7,13 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdarg>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "platform/geodatabase/sqlite/fileusers.h"
@@ -131,10 +133,22 @@ std::string databaseOf(const std::string& name) {
   return {};
 }
 
+bool mayWrite(const std::string& database) {
+  return ::faccessat(AT_FDCWD, database.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
+void takeRightsOfDatabase(int file, const std::string& database) {
+  struct stat own {};
+  if (::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;  // made just now
+  const auto rights = rightsOf(database);
+  if (!rights) return;
+  takeRights(file, *rights);
+  // It is written to even where the database is protected.
+  if (::fstat(file, &own) == 0 && !(own.st_mode & S_IWUSR)) ::fchmod(file, (own.st_mode & 0666) | 0600);
+}
+
 int openFile(const char* name, int flags, int mode) {
-  if (flags & O_CREAT && !mayMakeBeside(name)) flags &= ~O_CREAT;
-  const int file = ::open(name, flags, mode);
-  if (file >= 0 && flags & O_CREAT) takeRightsOfDatabase(file, name);
+  const int file = openBeside(name, flags, mode);
   const std::lock_guard guard(openings->mutex);
   if (file >= 0) openings->ofFile.try_emplace(file);
   return file;
@@ -186,20 +200,19 @@ bool canLockByOpening() {
 
 }  // namespace
 
-bool mayMakeBeside(const std::string& name) {
+int openBeside(const std::string& name, int flags, int mode) {
+  constexpr int kMoments = 50;
   const std::string database = databaseOf(name);
-  return database.empty() || ::faccessat(AT_FDCWD, database.c_str(), W_OK, AT_EACCESS) == 0 ||
-         errno == ENOENT;
-}
-
-void takeRightsOfDatabase(int file, const std::string& name) {
-  struct stat own {};
-  if (::fstat(file, &own) != 0 || own.st_size != 0 || own.st_uid != ::geteuid()) return;  // made just now
-  const auto rights = rightsOf(databaseOf(name));
-  if (!rights) return;
-  takeRights(file, *rights);
-  // It is written to even where the database is protected.
-  if (::fstat(file, &own) == 0 && !(own.st_mode & S_IWUSR)) ::fchmod(file, (own.st_mode & 0666) | 0600);
+  const bool isBeside = !database.empty(), isTheirs = isBeside && mayWrite(database);
+  if (isBeside && !isTheirs && errno != ENOENT) flags &= ~O_CREAT;
+  int file = ::open(name.c_str(), flags, mode);
+  // Whoever has just made it gives it the database's rights in a moment.
+  for (int i = 0; file < 0 && errno == EACCES && isTheirs && i < kMoments; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    file = ::open(name.c_str(), flags, mode);
+  }
+  if (file >= 0 && isBeside && flags & O_CREAT) takeRightsOfDatabase(file, database);
+  return file;
 }
 
 namespace {

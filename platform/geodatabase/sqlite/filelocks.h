@@ -18,11 +18,9 @@ namespace qiro::store {
 
 void lockByOpening(sqlite3_vfs& files, bool isFirst);  // that uses SQLite in this process
 
-// Who may not write a database makes no files beside it: they would keep its owner from writing.
-bool mayMakeBeside(const std::string& name);
-
-// A file beside a database, which this process has just made, is for all who may write the database.
-void takeRightsOfDatabase(int file, const std::string& name);
+// Opens a database, or a file beside it ("-wal", "-lock"). What is made there is for all who may write the database; who may
+// not write it makes none, which would keep its owner from writing.
+int openBeside(const std::string& name, int flags, int mode);
 
 // A database without a log. Who has rows to commit and waits for its readers can have new ones wait as well: then those who
 // stand there see that somebody waits. SQLite itself would keep them out until the transaction ends.

@@ -161,10 +161,8 @@ bool SchemaLocks::open() {
   constexpr std::chrono::seconds patience{30};
   const auto end = std::chrono::steady_clock::now() + patience;
   for (int tried = 0; tried < attempts && std::chrono::steady_clock::now() < end;) {
-    const int made = mayMakeBeside(name_) ? O_CREAT : 0;
-    const int file = ::open(name_.c_str(), O_RDWR | made | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
+    const int file = openBeside(name_, O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0666);
     if (file < 0) return false;
-    takeRightsOfDatabase(file, name_);
     const auto opening = std::make_shared<Opening>(file);
     for (const auto& each : all.openings)
       if (const auto its = each.lock(); its && its->number() == opening->number()) return file_ = its, true;
