@@ -84,12 +84,18 @@ class TextEncoding::Converter {
   std::string convert(std::string_view& text) {
     const std::lock_guard lock(mutex_);
     ::iconv(handle_, nullptr, nullptr, nullptr, nullptr);
-    std::string result(text.size() * 4, '\0');
+    std::string result;
     char* in = const_cast<char*>(text.data());  // not written to
-    char* out = result.data();
-    std::size_t inLeft = text.size(), outLeft = result.size();
-    ::iconv(handle_, &in, &inLeft, &out, &outLeft);
-    result.resize(result.size() - outLeft);
+    std::size_t inLeft = text.size();
+    bool isFull = true;
+    while (isFull) {  // in pieces: a long text may have a damaged letter every few bytes
+      char piece[4096];
+      char* out = piece;
+      std::size_t outLeft = sizeof(piece);
+      isFull =
+          ::iconv(handle_, &in, &inLeft, &out, &outLeft) == static_cast<std::size_t>(-1) && errno == E2BIG;
+      result.append(piece, sizeof(piece) - outLeft);
+    }
     text.remove_prefix(text.size() - inLeft);
     return result;
   }

@@ -24,15 +24,19 @@ namespace {
 
 constexpr std::size_t kBlock = 1 << 18;
 
-// How the text of a file is written: its first bytes tell, or the file ".cpg" beside it, as with dBASE
-// tables.
+// How the text of a file is written: its own mark tells, or the file ".cpg" beside it, as with dBASE tables.
 std::string encodingOf(const std::wstring& path, std::string_view begin) {
+  if (begin.starts_with("\xEF\xBB\xBF")) return "UTF-8";
   if (begin.starts_with("\xFF\xFE")) return "UTF-16LE";
   if (begin.starts_with("\xFE\xFF")) return "UTF-16BE";
   std::string name;
   FileSystemPath beside(path);
   beside.SetExtension(L"cpg");
-  return readOwnFile(path, beside.str(), name) ? TextEncoding::of(name, 0).name() : std::string();
+  if (!readOwnFile(path, beside.str(), name)) return {};
+  name = TextEncoding::of(name, 0).name();
+  // Among wide letters separators and line ends have zero bytes: without any, a neighbour is meant.
+  if (name.starts_with("UTF-16") && begin.find('\0') == begin.npos) return {};
+  return name == "UTF-16" ? "UTF-16LE" : name;
 }
 
 // The same text in UTF-8, in a file that nobody else sees.
@@ -41,20 +45,19 @@ std::shared_ptr<const RandomFile> decoded(const RandomFile& file, const std::str
   const auto copy = std::make_shared<RandomFile>(place, RandomFile::Mode::create);
   DeleteFileW(place);
   const bool isWide = encoding.starts_with("UTF-16");
-  const std::string lineEnd = !isWide                  ? "\n"
-                              : encoding == "UTF-16LE" ? std::string("\n\0", 2)
-                                                       : std::string("\0\n", 2);
+  const std::string wideEnd(encoding == "UTF-16LE" ? "\n\0" : "\0\n", 2);
   const TextEncoding letters(encoding);
   FileWindow window(file);
   std::string rest;
-  std::uint64_t to = 0;
-  for (std::uint64_t at = isWide ? 2 : 0; at < file.size() || !rest.empty();) {
-    const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, file.size() - at));
-    if (count > 0) rest += window.read(at, count);
+  // Half a wide letter at the end is none: programs that know nothing of them add a line end of one byte.
+  const std::uint64_t size = file.size() - (isWide ? file.size() % 2 : 0);
+  for (std::uint64_t at = 0, to = 0; at < size;) {
+    const auto count = static_cast<std::size_t>(std::min<std::uint64_t>(kBlock, size - at));
+    rest += window.read(at, count);
     at += count;
     // Whole lines, so that no letter is cut.
-    std::size_t end = at < file.size() ? rest.rfind(lineEnd) : rest.size();
-    while (isWide && end != std::string::npos && end % 2 != 0) end = rest.rfind(lineEnd, end - 1);
+    std::size_t end = at == size ? rest.size() : isWide ? rest.rfind(wideEnd) : rest.find_last_of("\r\n");
+    while (isWide && end != std::string::npos && end % 2 != 0) end = rest.rfind(wideEnd, end - 1);
     if (end == std::string::npos) continue;
     const std::string text = letters.toUtf8(std::string_view(rest).substr(0, end));
     copy->write(to, text);
@@ -65,8 +68,9 @@ std::shared_ptr<const RandomFile> decoded(const RandomFile& file, const std::str
 }
 
 std::shared_ptr<const RandomFile> inUtf8(const std::shared_ptr<const RandomFile>& file) {
+  constexpr std::uint64_t kBeginning = 4096;
   FileWindow window(*file);
-  const auto begin = static_cast<std::size_t>(std::min<std::uint64_t>(file->size(), 2));
+  const auto begin = static_cast<std::size_t>(std::min(file->size(), kBeginning));
   const std::string encoding = encodingOf(file->path(), window.read(0, begin));
   return encoding.empty() || equalNoCase(fromUtf8(encoding), L"UTF-8") ? file : decoded(*file, encoding);
 }

@@ -1,6 +1,7 @@
 // What people mean by the signs in their text tables.
 #include <fstream>
 
+#include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 #include "tests/support/geodatabase.h"
 
@@ -45,7 +46,7 @@ class TextTables : public ::testing::Test {
     while (rows->NextRow(row.out()) == S_OK) {
       Variant value;
       EXPECT_OK(row->get_Value(field, value.out()));
-      const std::string text = narrow(value.text().view());
+      const std::string text = toUtf8(value.text().view());
       result += (result.empty() ? "" : " ") + (value.isEmpty()  ? "-"
                                                : value.isText() ? "'" + text + "'"
                                                                 : text);
@@ -135,10 +136,25 @@ TEST_F(TextTables, HaveTheirNamesAboveTheRightColumns) {
   }
 }
 
-TEST_F(TextTables, MeanTheSameInWideLetters) {
-  std::string wide = "\xFF\xFE";
-  for (const char c : std::string("Ort\tEw\tha\r\nA\t1.234\t9,5\r\nB\t567\t3\r\n")) wide += c, wide += '\0';
-  EXPECT_EQ(valuesIn(wide, L"wide.txt"), "'A' 'B'; 1234 567; 9.5 3");
+TEST_F(TextTables, MeanTheSameInEveryEncoding) {
+  const std::string lines = "Ort\tEw\tha\r\nA\t1.234\t9,5\r\n\xC3\x84\t567\t3\r\n";
+  std::string wide;
+  for (const wchar_t c : fromUtf8(lines)) wide += static_cast<char>(c), wide += '\0';
+  const struct {
+    std::string bytes;
+    const char* beside;  // in the file that names the encoding of this table or of a neighbour
+  } cases[] = {
+      {"\xFF\xFE" + wide, "1252"},
+      {"\xFF\xFE" + wide + "\n", ""},  // added by a program that knows no wide letters
+      {wide, "UTF-16"},
+      {lines, "UTF-16"},
+      {"\xEF\xBB\xBF" + lines, "1252"},
+  };
+  for (const auto& each : cases) {
+    std::ofstream(folder.path() / "table.cpg") << each.beside;
+    EXPECT_EQ(valuesIn(each.bytes, L"table.txt"), "'A' '\xC3\x84'; 1234 567; 9.5 3") << each.beside;
+    EXPECT_EQ(names_, "Ort Ew ha");
+  }
 }
 
 // Of a block of the file, and longer than one.
