@@ -10,6 +10,12 @@ namespace {
 
 bool isLineEnd(char c) { return c == '\n' || c == '\r'; }
 
+// A doubled one stands for itself.
+const char* closingQuote(const char* at, const char* end) {
+  while ((at = std::find(at, end, '"')) != end && at + 1 != end && at[1] == '"') at += 2;
+  return at;
+}
+
 }  // namespace
 
 TextTableLine::TextTableLine(char separator) : separator_(separator) {
@@ -24,7 +30,7 @@ std::size_t TextTableLine::cut(std::string_view text, bool isLast) {
   const char* const end = text.data() + text.size();
   for (const char* at = text.data();; ++at) {
     while (at != end && *at == ' ') ++at;
-    at = at != end && *at == '"' ? addQuoted(at, end) : addPlain(at, end);
+    at = at != end && *at == '"' ? addQuoted(at, end, isLast) : addPlain(at, end);
     if (at == end) return isLast ? text.size() : 0;
     if (isLineEnd(*at)) return static_cast<std::size_t>(at + 1 - text.data());
   }
@@ -39,28 +45,20 @@ const char* TextTableLine::addPlain(const char* at, const char* end) {
   return at;
 }
 
-const char* TextTableLine::addQuoted(const char* at, const char* end) {
+const char* TextTableLine::addQuoted(const char* at, const char* end, bool isLast) {
   const char* const start = at + 1;
   const char* const closing = std::find(start, end, '"');
   if (closing != end && closing + 1 != end && isStop(closing[1])) {
     add({{start, closing}, true});
     return closing + 1;
   }
+  const char* const last = closingQuote(start, end);
+  if (last == end) return isLast ? addPlain(at, end) : end;
   std::string& value = written_.emplace_back();
-  std::size_t own = 0;  // of its letters stand in the quotes, with their blanks
-  bool isInside = true;
-  for (at = start; at != end && (isInside || !isStop(*at)); ++at) {
-    if (isInside && *at == '"') {
-      const bool isDoubled = at + 1 != end && at[1] == '"';  // stands for itself
-      if (!isDoubled) {
-        isInside = false, own = value.size();
-        continue;
-      }
-      ++at;
-    }
-    value += *at;
-  }
-  while (!isInside && value.size() > own && value.back() == ' ') value.pop_back();
+  for (const char* letter = start; letter != last; letter += *letter == '"' ? 2 : 1) value += *letter;
+  const std::size_t own = value.size();  // of its letters stand in the quotes, with their blanks
+  for (at = last + 1; at != end && !isStop(*at); ++at) value += *at;
+  while (value.size() > own && value.back() == ' ') value.pop_back();
   add({value, true});
   return at;
 }

@@ -5,7 +5,8 @@
 //     for (const TextTableLine::Value& value : line.values()) …
 //
 // Quotes stand around a whole value, "Mainz; Rhein", with separators and line ends of its own: elsewhere they are
-// letters, as in 5" pipe. Blanks around a value are the separators'. CR ends a line as well as LF.
+// letters, as in 5" pipe, and so is one that nothing closes. Blanks around a value are the separators'. CR ends a line
+// as well as LF.
 #pragma once
 
 #include <deque>
@@ -32,7 +33,7 @@ class TextTableLine {
 
  private:
   const char* addPlain(const char* at, const char* end);
-  const char* addQuoted(const char* at, const char* end);
+  const char* addQuoted(const char* at, const char* end, bool isLast);
   void add(Value value);
   bool isStop(char c) const { return stops_[static_cast<unsigned char>(c)]; }
 

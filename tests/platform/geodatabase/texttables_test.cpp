@@ -110,6 +110,7 @@ TEST_F(TextTables, AreCutWhereTheirLinesAreDividedAlike) {
       {"id,\"lat;lon\"|1,\"48.1;9.2\"", "1; '48.1;9.2'"},
       {"id,tags,n|1,a;b,2", "1; 'a;b'; 2"},
       {"ha|9,5|1,25", "9.5 1.25"},
+      {"id;note|1;\"a;b|c\"|2;\"Haus|3;\"\"|4;x", "1 2 3 4; 'a;b\nc' '\"Haus' - 'x'"},
       {"People|1,234,567|567", "1234567 567"},
       {"Menge|9,5 kg|7,25 kg", "'9,5 kg' '7,25 kg'"},
       {"Bemerkung|Zaun defekt; Tor offen|Alles gut; nichts zu tun",
@@ -169,7 +170,8 @@ TEST_F(TextTables, HaveLinesOfAnyLength) {
     notes +=
         (i ? " '" : "'") + (i == 30 ? longest : std::string(9'999, 'a') + "\n\"" + std::to_string(i)) + "'";
   }
-  EXPECT_TRUE(valuesIn(text) == ids + "; " + notes);
+  text += "60;\"" + longest + "\n61;last\n";  // nothing closes it
+  EXPECT_TRUE(valuesIn(text) == ids + " 60 61; " + notes + " '\"" + longest + "' 'last'");
 }
 
 }  // namespace
