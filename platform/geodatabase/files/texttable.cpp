@@ -75,20 +75,21 @@ std::shared_ptr<const RandomFile> inUtf8(const std::shared_ptr<const RandomFile>
   return encoding.empty() || equalNoCase(fromUtf8(encoding), L"UTF-8") ? file : decoded(*file, encoding);
 }
 
-// Values are asked for by the names of their fields, so that the second of two would never be found.
-class FieldNames {
- public:
-  std::wstring free(const std::wstring& wanted) {
-    const auto [known, isFree] = numbers_.try_emplace(wanted);
-    std::wstring name = wanted;
-    for (bool found = isFree; !found; found = numbers_.try_emplace(name).second)
-      name = wanted + L"_" + std::to_wstring(++known->second);
-    return name;
+// Values are asked for by the names of their fields, so that the second of two would never be found. It gets a
+// name that no other has in the file, and so does who has none.
+void makeDistinct(std::vector<std::wstring>& names) {
+  std::map<String, int, LessNoCase> numbers;  // the last one that was tried behind each name
+  std::vector<std::size_t> unnamed;
+  for (std::size_t i = 0; i < names.size(); ++i)
+    if (names[i].empty() || !numbers.try_emplace(names[i]).second) unnamed.push_back(i);
+  for (const std::size_t i : unnamed) {
+    const std::wstring wanted = names[i].empty() ? L"Field" + std::to_wstring(i) : names[i];
+    const auto [known, isFree] = numbers.try_emplace(wanted);
+    names[i] = wanted;
+    for (bool found = isFree; !found; found = numbers.try_emplace(names[i]).second)
+      names[i] = wanted + L"_" + std::to_wstring(++known->second);
   }
-
- private:
-  std::map<String, int, LessNoCase> numbers_;  // the last one that was tried behind each name
-};
+}
 
 // Takes each line that is not empty, with the place where it begins. `line` has its values.
 void forEachLine(FileWindow& file, std::uint64_t at, std::uint64_t size, TextTableLine& line,
@@ -238,12 +239,13 @@ void TextRows::findRows() {
 
 void TextRows::addFields(std::span<const std::string> names, std::span<const TextColumn> columns) {
   const std::vector<std::optional<DecimalSign>> signs = decimalSigns(columns, separator_);
-  FieldNames fieldNames;
-  fieldNames.free(info_->fields[0].name);
+  std::vector<std::wstring> fieldNames{info_->fields[0].name};
+  for (const std::string& name : names) fieldNames.push_back(fromUtf8(name));
+  makeDistinct(fieldNames);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const TextColumn& column = columns[i];
     FieldInfo field;
-    field.name = fieldNames.free(names[i].empty() ? L"Field" + std::to_wstring(i + 1) : fromUtf8(names[i]));
+    field.name = fieldNames[i + 1];
     if (signs[i]) {
       field.type = column.type(*signs[i]);
       field.column = column.kind(*signs[i]);

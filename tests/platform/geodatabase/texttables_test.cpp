@@ -129,9 +129,11 @@ TEST_F(TextTables, HaveTheirNamesAboveTheRightColumns) {
       {"\"town\",\"ha\"|\"1\",\"Ulm\",7|\"2\",\"Au\",9", "1 2; 'Ulm' 'Au'; 7 9"},
       {"town\tha|1\tUlm\t7", "1; 'Ulm'; 7"},
       {"id,street|1,Long Lane, Ulm", "1; 'Long Lane'; 'Ulm'"},
+      {"OID;ha;HA;;ha_1;Field4;OID_1|1;2;3;4;5;6;7", "1; 2; 3; 4; 5; 6; 7"},
   };
-  const char* const names[] = {"Field1 town ha", "Field1 town ha", "id street Field3"};
-  for (int i = 0; i < 3; ++i) {
+  const char* const names[] = {"Field1 town ha", "Field1 town ha", "id street Field3",
+                               "OID_2 ha HA_2 Field4_1 ha_1 Field4 OID_1"};
+  for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(valuesIn(linesOf(cases[i].lines)), cases[i].values);
     EXPECT_EQ(names_, names[i]);
   }
