@@ -131,8 +131,9 @@ void TextColumn::add(std::string_view value) {
 }
 
 unsigned TextColumn::foundIn(std::string_view number) {
+  const std::string_view unsignedNumber = number.substr(number[0] == '-');
   const bool isPadded = number[0] == '+' || number[0] == ' ' || number.back() == ' ' ||
-                        (number.size() > 1 && number[0] == '0' && number[1] != '.');
+                        (unsignedNumber.size() > 1 && unsignedNumber[0] == '0' && unsignedNumber[1] != '.');
   if (isPadded) return kText;
   if (const auto whole = numberIn<std::int64_t>(number)) {
     const bool isLong = !keepsDigits(number, static_cast<double>(*whole));
@@ -140,7 +141,7 @@ unsigned TextColumn::foundIn(std::string_view number) {
   }
   const auto real = numberIn(number);
   if (!real) return kText;
-  const bool isWhole = areDigits(number.substr(number[0] == '-'));
+  const bool isWhole = areDigits(unsignedNumber);
   const bool isName = std::ranges::none_of(number, isDigit);  // NAN, INF
   return kDecimals | (isName ? 0 : kClear) | (isWhole && !keepsDigits(number, *real) ? kLong : 0);
 }

@@ -27,8 +27,8 @@ enum class DecimalSign : std::uint8_t { point, comma };
 // "1.234,5" as "1234.5"; nothing where the other sign divides no thousands.
 std::optional<std::string> withPoint(std::string_view number, DecimalSign decimal);
 
-// What the values of a column have all been. "007", "+7" and a quoted " 7" are no numbers: they would not come out as
-// they went in, and neither would more digits than numbers have.
+// What the values of a column have all been. "007", "-07", "+7" and a quoted " 7" are no numbers: they would not
+// come out as they went in, and neither would more digits than numbers have.
 class TextColumn {
  public:
   void add(std::string_view value);

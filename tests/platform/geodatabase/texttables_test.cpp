@@ -92,8 +92,8 @@ TEST_F(TextTables, TellByAllColumnsWhichSignStandsBeforeDecimals) {
 
 TEST_F(TextTables, LeaveAsTextsWhatWouldNotComeOutAsItWentIn) {
   for (const char* const value :
-       {"01067", "12345678901234567890", "+7", "9,5 ha", "12,5 %", "1'234", "-", "1.23.45", "05.07.2024",
-        "05/07/2024", "2024-07-05", "NAN", "1,2,3", "0.123.456", "9,5,"})
+       {"01067", "-01", "12345678901234567890", "+7", "9,5 ha", "12,5 %", "1'234", "-", "1.23.45",
+        "05.07.2024", "05/07/2024", "2024-07-05", "NAN", "1,2,3", "0.123.456", "9,5,"})
     EXPECT_EQ(valuesIn("id;x;ha\n1;" + std::string(value) + ";9,5\n"),
               "1; '" + std::string(value) + "'; 9.5");
 }
