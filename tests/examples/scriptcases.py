@@ -294,6 +294,14 @@ def released_while_read():
         print(sum(read.get()) <= count(CITIES))
 
 
+def ended_loops():
+    """Others may write a table anew though the script still has its cursors."""
+    cursors = tovask.SearchCursor(CITIES), tovask.UpdateCursor(CITIES)
+    read = [row.name for rows in cursors for row in rows]
+    others = "import tovask; tovask.OverwriteOutput = True; tovask.CopyFeatures_sample('%s', '%s')" % (COUNTRIES, CITIES)
+    print(len(read), subprocess.run([sys.executable, "-c", others]).returncode, count(CITIES))
+
+
 def of_process(number):
     """What a worker makes of its own and its parent's data in memory."""
     tovask.OverwriteOutput = True

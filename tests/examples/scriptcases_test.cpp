@@ -122,6 +122,7 @@ constexpr Case kCases[] = {
     {"threads_in_places", "[0, 30, 30, 30, 30, 30, 30, 30, 30]\n"},
     {"threads_after_the_end", "The script has ended.\n"},
     {"released_while_read", "True\n"},
+    {"ended_loops", "800 0 57\n"},
     {"processes",
      "fork [(44, 18), (18, 18), (10, 18), (3, 18), (3, 18), (3, 18)]\n"
      "spawn [(44, False), (18, False), (10, False), (3, False), (3, False), (3, False)]\n"

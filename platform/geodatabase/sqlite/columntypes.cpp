@@ -141,8 +141,10 @@ bool isColumnFor(const FieldInfo& remembered, const FieldInfo& column) {
   return isLike(made);
 }
 
-qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column) {
-  return shapeTypeNamed(shapeTypeName(remembered)) == column ? remembered : column;
+qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column, bool takesCurves) {
+  const bool isMadeForIt =
+      shapeTypeNamed(shapeTypeName(remembered)) == column || (takesCurves && column == qiroGeometryAny);
+  return isMadeForIt ? remembered : column;
 }
 
 std::string declaredType(const FieldInfo& field, const ShapeColumn& shape) {

@@ -16,7 +16,11 @@ std::string declaredType(const FieldInfo& field, const ShapeColumn& shape);
 // Other programs change columns. What a geodatabase remembers of a field and of its shapes says more than the column can, as
 // that its texts are identifiers. It holds as long as the column is one that would have been made for it.
 bool isColumnFor(const FieldInfo& remembered, const FieldInfo& column);
-qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column);
+// A column that takes curves is for all kinds of shapes, as there is none for plain ones beside curves (ShapeFitter).
+qiroGeometryType shapeTypeOf(qiroGeometryType remembered, qiroGeometryType column, bool takesCurves = false);
+// Which entries of gpkg_extensions say so.
+inline constexpr const char* kWhereCurves =
+    " WHERE extension_name >= 'gpkg_geom_' AND extension_name < 'gpkg_geom`'";
 
 qiroGeometryType shapeTypeNamed(const std::string& name);
 std::string shapeTypeName(qiroGeometryType type);

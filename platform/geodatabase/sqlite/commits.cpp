@@ -12,6 +12,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
@@ -160,11 +161,29 @@ void Database::beginLog() {
 // A log that came with a file stays there, but for geodatabases that nobody else writes.
 bool Database::mayEndLog() const { return keepsLog() && (isOwn_ || users_->hasTakenLog) && isInPlace(); }
 
+namespace {
+// Whoever reads an older state keeps what is newer out of the file. False when somebody still does.
+bool bringAllIntoFile(sqlite3* handle, int attempts) {
+  int wanted = -1, all = 0, done = 0;
+  for (int i = 0; i < attempts; ++i) {
+    if (i > 0) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    sqlite3_wal_checkpoint_v2(handle, "main", SQLITE_CHECKPOINT_PASSIVE, &all, &done);
+    if (wanted < 0) wanted = all;  // what others write meanwhile is their matter
+    if (done >= wanted || all < wanted) return true;
+  }
+  return false;
+}
+}  // namespace
+
 // A log that others keep open stays, for as long as they run: whoever copies the file meanwhile finds in it what this
-// connection has written.
+// connection has written. Most who read there are done in a moment; nobody waits again and again for one who stands.
 void Database::bringIntoFile() {
-  if (std::exchange(hasWrittenToLog_, false) && isInPlace())
-    sqlite3_wal_checkpoint_v2(handle_, "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+  constexpr int kMoments = 20;
+  if (!std::exchange(hasWrittenToLog_, false) || !isInPlace()) return;
+  const auto now = std::chrono::steady_clock::now();
+  const bool waits = now > othersStandUntil_;
+  hasWrittenToLog_ = !bringAllIntoFile(handle_, waits ? kMoments : 1);
+  if (hasWrittenToLog_ && waits) othersStandUntil_ = now + std::chrono::seconds(1);
 }
 
 bool Database::isLogOfOtherThreads() const { return users_ && users_->isReadBy(1); }

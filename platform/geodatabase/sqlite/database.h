@@ -259,7 +259,7 @@ class Database {
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
   bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false, hasTakenLog_ = false;
   bool hasWrittenToLog_ = false;  // since it was last brought into the file
-  std::chrono::steady_clock::time_point lastWrite_;
+  std::chrono::steady_clock::time_point lastWrite_, othersStandUntil_;
   bool mayJournalComeBack_ = true;      // when the power fails, and take back the last commit without a log
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited

@@ -245,17 +245,23 @@ void keepReadersOut(const FileNumber& database, bool areKeptOut) {
     opening->keepsReadersOut = areKeptOut;
 }
 
-void lockByOpening(sqlite3_vfs& files, bool isFirst) {
+namespace {
+// Whoever has a database locked has read from it, and keeps pages.
+bool areDatabasesOpen() {
+  int pages = 0, most = 0;
+  return sqlite3_status(SQLITE_STATUS_PAGECACHE_OVERFLOW, &pages, &most, 0) != SQLITE_OK || pages > 0;
+}
+}  // namespace
+
+void lockByOpening(sqlite3_vfs& files) {
   if (files.iVersion < 3 || !files.xSetSystemCall || openings || !canLockByOpening()) return;
-  const std::unique_ptr<void, void (*)(void*)> counted(sqlite3_malloc(1), sqlite3_free);
-  hasProcessLocks =
-      !isFirst && sqlite3_memory_used() != static_cast<sqlite3_int64>(sqlite3_msize(counted.get()));
   openings = new Openings;
   const auto replace = [&](const char* name, auto* function) {
     files.xSetSystemCall(&files, name, reinterpret_cast<sqlite3_syscall_ptr>(function));
   };
   replace("open", openFile), replace("close", closeFile), replace("fcntl", controlFile);
   replace("stat", statusOfPath), replace("fstat", statusOfFile);
+  hasProcessLocks = hasProcessLocks || areDatabasesOpen();
 }
 
 }  // namespace qiro::store

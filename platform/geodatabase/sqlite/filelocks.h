@@ -3,7 +3,7 @@
 // write at the same time. Here they belong to an opening of the file that nobody else knows, and stay until
 // SQLite gives them back or the process ends.
 //
-//   lockByOpening(*sqlite3_vfs_find(nullptr), isFirst);   // holds for all that uses SQLite in this process
+//   lockByOpening(*sqlite3_vfs_find(nullptr));   // holds for all that uses SQLite in this process
 //
 // What connections have locked before that is the process's until they lock it again.
 #pragma once
@@ -16,7 +16,7 @@ struct sqlite3_vfs;
 
 namespace qiro::store {
 
-void lockByOpening(sqlite3_vfs& files, bool isFirst);  // that uses SQLite in this process
+void lockByOpening(sqlite3_vfs& files);
 
 // Opens a database, or a file beside it ("-wal", "-lock"). What is made there is for all who may write the database; who may
 // not write it makes none, which would keep its owner from writing.

@@ -17,6 +17,7 @@ struct Listed {
   bool isOwn = false;   // one of those that GeoPackage has no place for
   bool isNoted = false;
   bool isTiles = false;
+  qiroGeometryType remembered = qiroGeometryAny;  // of its shapes
 };
 
 // The lists that tell more of tables: two columns each, and what they mean.
@@ -50,11 +51,16 @@ constexpr TableList kTableLists[] = {
      }},
     {"qiro_fields", "column_name, geometry_type",
      [](Listed& table, Statement& row) {
-       if (equalNoCase(table.info.shapeField, row.text(2)))
-         table.info.shapeType =
-             shapeTypeOf(static_cast<qiroGeometryType>(row.integer(3)), table.info.shapeType);
+       if (!equalNoCase(table.info.shapeField, row.text(2))) return;
+       table.remembered = static_cast<qiroGeometryType>(row.integer(3));
+       table.info.shapeType = shapeTypeOf(table.remembered, table.info.shapeType);
      },
      " WHERE geometry_type IS NOT NULL"},
+    {"gpkg_extensions", "NULL, NULL",
+     [](Listed& table, Statement&) {
+       table.info.shapeType = shapeTypeOf(table.remembered, table.info.shapeType, true);
+     },
+     kWhereCurves},
     {"gpkg_data_columns", "NULL, NULL", [](Listed& table, Statement&) { table.isNoted = true; },
      " GROUP BY table_name"},
     {"gpkg_metadata_reference", "NULL, NULL", [](Listed& table, Statement&) { table.isNoted = true; },

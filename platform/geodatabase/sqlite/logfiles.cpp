@@ -344,19 +344,17 @@ void keepPagesOfExchange() {
   sqlite3_config(SQLITE_CONFIG_PCACHE2, &own);
 }
 
-// False where others in this process use SQLite already: all works then as well, and slower.
-bool setUpMemory() {
+// Too late where others in this process use SQLite already: all works then as well, and slower.
+void setUpMemory() {
   // Who counts it takes a lock for each piece, and threads would mostly wait for each other.
-  if (sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0) != SQLITE_OK) return false;
-  keepPagesOfExchange();
-  return true;
+  if (sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0) == SQLITE_OK) keepPagesOfExchange();
 }
 
 sqlite3_vfs* systemFiles() {
   static sqlite3_vfs* const files = [] {
-    const bool isFirst = setUpMemory();
+    setUpMemory();
     sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
-    lockByOpening(*found, isFirst);
+    lockByOpening(*found);
     return found;
   }();
   return files;

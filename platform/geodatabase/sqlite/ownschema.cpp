@@ -78,6 +78,16 @@ void readOwnType(FieldInfo& field, const Statement& row) {
                                              : ColumnKind::worldTime;
 }
 
+void readOwnShapeType(GeoPackageStore& store, TableSchema& schema, qiroGeometryType remembered) {
+  const auto takesCurves = [&] {
+    Statement entry = store.database().prepare(std::string("SELECT 1 FROM gpkg_extensions") + kWhereCurves +
+                                               " AND table_name = ?");
+    return entry.bind(1, schema.info.name).step();
+  };
+  const bool isForAll = schema.shape.type == qiroGeometryAny && remembered != qiroGeometryAny;
+  schema.shape.type = shapeTypeOf(remembered, schema.shape.type, isForAll && takesCurves());
+}
+
 // Whoever lists a table lists its fields too, so that one statement finds both. Answers whether the table has subtypes.
 bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& domains,
                    KnownValues& values) {
@@ -91,8 +101,7 @@ bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& 
     FieldInfo& field = schema.info.fields[static_cast<std::size_t>(at)];
     readOwnType(field, rows);
     if (at == schema.info.shape && !rows.isNull(kShapes))
-      schema.shape.type =
-          shapeTypeOf(static_cast<qiroGeometryType>(rows.integer(kShapes)), schema.shape.type);
+      readOwnShapeType(store, schema, static_cast<qiroGeometryType>(rows.integer(kShapes)));
     field.alias = rows.text(kAlias);
     field.editable = rows.integer(kEditable) && !field.computed;
     field.required = rows.integer(kRequired);

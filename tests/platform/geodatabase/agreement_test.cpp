@@ -293,6 +293,25 @@ TEST_F(Agreement, WhoHoldsATableIsToldWhatARowOfAListSays) {
   EXPECT_EQ(ask("SELECT T FROM t"), "new");
 }
 
+// There is no column for plain shapes beside curves: who writes the first one makes it one for all kinds.
+TEST_F(Agreement, ShapesKeepTheirKindInColumnsThatTakeCurves) {
+  makeTable();
+  closeWorkspace();
+  EXPECT_EQ(
+      ask("UPDATE gpkg_geometry_columns SET geometry_type_name = 'GEOMETRY'; INSERT INTO gpkg_extensions "
+          "VALUES ('t', 'Shape', 'gpkg_geom_COMPOUNDCURVE', 'none', 'read-write')"),
+      "");
+  openWorkspace();
+  EXPECT_EQ(told(open().get(), L"Shape"), std::to_string(qiroGeometryPoint) + ", 0.5");
+  ComPtr<IEnumDatasetName> names;
+  ComPtr<IDatasetName> name;
+  ASSERT_OK(workspace->get_DatasetNames(qiroDTFeatureClass, names.out()));
+  ASSERT_OK(names->Next(name.out()));
+  qiroGeometryType kind{};
+  EXPECT_OK(query<IFeatureClassName>(name)->get_ShapeType(&kind));
+  EXPECT_EQ(kind, qiroGeometryPoint);
+}
+
 // Who stands in a table has its spatial index, which finds rows by the key that they had.
 TEST_F(Agreement, RowsAreFoundByPlaceUnderAnotherKeyWhileALoopStandsInTheTable) {
   const auto held = makeTable();

@@ -132,6 +132,24 @@ TEST_F(SchemaLocks, NameTheOwnerOfAFileThatCannotBeOpened) {
   ASSERT_EQ(::seteuid(0), 0);
 }
 
+// Who makes the file gives it the database's rights a moment later.
+TEST_F(SchemaLocks, AwaitTheRightsOfAFileThatSomebodyHasJustMade) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several users";
+  std::filesystem::permissions(folder.path(), std::filesystem::perms(0777));
+  const std::string database = file.substr(0, file.size() - std::string("-lock").size());
+  for (const std::string& each : {database, file})
+    ::close(::open(each.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  ASSERT_EQ(::chmod(database.c_str(), 0666), 0);
+  const pid_t maker = ::fork();
+  if (maker == 0) ::_exit(::usleep(10'000) + ::chmod(file.c_str(), 0666));
+  constexpr uid_t kOther = 61202;
+  ASSERT_EQ(::seteuid(kOther), 0);
+  store::SchemaLocks ours(file);
+  EXPECT_NO_THROW(ours.exclude(L"roads"));
+  ASSERT_EQ(::seteuid(0), 0);
+  ::waitpid(maker, nullptr, 0);
+}
+
 // The system does not say who has such a lock.
 TEST_F(SchemaLocks, NameTheirHolder) {
   int ready[2], done[2];
