@@ -19,6 +19,7 @@
 #include "platform/os/process.h"
 #include "platform/server/environment.h"
 #include "platform/text/catalogpath.h"
+#include "platform/text/dataformats.h"
 #include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -55,13 +56,20 @@ void makeWritable(const fs::path& folder) {
 
 std::size_t hashOf(const std::string& text) { return std::hash<std::string>()(text); }
 
-// Of the names, sizes and times of all its files.
+// A geodatabase has files beside it while somebody reads it. Only a log with rows in it is a part of what it holds.
+bool isOfReading(const fs::path& file, std::uintmax_t size) {
+  const bool hasRows = size > 0 && file.native().ends_with("-wal");
+  return !hasRows && isBesideDatabase(fromUtf8(file.string()));
+}
+
+// Of the names, sizes and times of all files that the package consists of.
 std::size_t stateOf(const fs::path& package) {
   std::size_t state = 0;
   std::error_code ignored;  // of files that go meanwhile
   for (const auto& entry : fs::recursive_directory_iterator(package)) {
     if (!entry.is_regular_file(ignored)) continue;
     const auto size = entry.file_size(ignored);
+    if (isOfReading(entry.path(), size)) continue;
     const auto time = entry.last_write_time(ignored).time_since_epoch().count();
     state += hashOf(entry.path().lexically_relative(package).string() + "/" + std::to_string(size) + "/" +
                     std::to_string(time));

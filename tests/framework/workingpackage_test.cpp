@@ -5,6 +5,7 @@
 
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/utilities.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -20,6 +21,8 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
   fs::create_directories(package / "data"), fs::create_directory(folder.path() / "scratch");
   std::ofstream(package / "writes.txt") << "Change\n";
   std::ofstream(roads) << "NAME\nLane\n";
+  const fs::path town = package / "data/town.gpkg", log = town.string() + "-wal";
+  fs::copy(sampleData("africa.gpkg"), town);
   const auto settings = environments({{L"scratchWorkspace", folder.file(L"scratch").c_str()}});
   const auto copyNow = [&] {
     fs::permissions(package, fs::perms::all & ~(fs::perms::owner_write | fs::perms::group_write |
@@ -33,7 +36,20 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
   ASSERT_NE(before, package);
   std::ofstream(before / "data/roads.csv") << "NAME\nof a tool\n";
   EXPECT_EQ(copyNow(), before) << "tools go on with what they have written there";
+  {
+    ComPtr<IUnknown> cities;
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                  ->OpenDatasetFromPath((town / "cities").wstring().c_str(), cities.out()));
+    ASSERT_OK(query<ITable>(cities)->Search(nullptr, VARIANT_FALSE, cursor.out()));
+    ASSERT_OK(cursor->NextRow(row.out()));
+    EXPECT_NE(std::distance(fs::directory_iterator(package / "data"), fs::directory_iterator()), 2);
+    EXPECT_EQ(copyNow(), before) << "a colleague reads it";
+  }
+  EXPECT_EQ(copyNow(), before) << "he has ended";
   const std::pair<const char*, std::function<void()>> changes[] = {
+      {"rows wait in a log", [&] { std::ofstream(log) << "rows"; }},
       {"other size", [&] { std::ofstream(roads) << "NAME\nMain Street\n"; }},
       {"other time", [&] { fs::last_write_time(roads, fs::last_write_time(roads) - std::chrono::hours(1)); }},
       {"has come", [&] { std::ofstream(package / "data/lots.csv") << "NAME\n"; }},
