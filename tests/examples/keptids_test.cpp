@@ -169,7 +169,8 @@ TEST_F(IdsOfRowsOnServer, AreThoseOfTheSourceInATableWithoutRows) {
   EXPECT_EQ(idsIn(L"city.pld", L"small", "gid"), "1 2 3");
 }
 
-// Nobody sees the rows of another transaction yet, and nobody waits for it.
+// Nobody sees the rows of another transaction yet, and nobody waits for it. A table that has been emptied is tidied up by the
+// server: that writes no rows.
 TEST_F(IdsOfRowsOnServer, AreNewForWhoAppendsSecond) {
   ask("CREATE TABLE copy (LIKE lines INCLUDING ALL); CREATE SEQUENCE numbers; "
       "ALTER TABLE copy ALTER gid SET DEFAULT nextval('numbers')");
@@ -179,6 +180,7 @@ TEST_F(IdsOfRowsOnServer, AreNewForWhoAppendsSecond) {
     EXPECT_EQ(idsIn(L"city.pld", L"copy", "gid"), "2 3 4");
   }
   ask("DELETE FROM copy; ALTER SEQUENCE numbers RESTART");
+  BusyClient tidying(*onServer, "BEGIN; LOCK TABLE copy IN SHARE UPDATE EXCLUSIVE MODE");
   ASSERT_EQ(run({L"Append_sample", L"city.pld/lines", L"city.pld/copy"}), S_OK) << told();
   EXPECT_EQ(idsIn(L"city.pld", L"copy", "gid"), "1 3 4");
   EXPECT_EQ(ask("INSERT INTO copy (name) VALUES ('theirs') RETURNING gid"), "5");

@@ -29,11 +29,26 @@ class Turn {
   const std::string keys_;
 };
 
-// Sequences do not come back with a savepoint. False for who may not set this one so far.
+// False for who may not set it so far.
 bool moveSequence(Session& session, const std::string& sequence, std::int64_t last) {
-  session.ask(goOnBehind(sequence, last));
-  return session.ask("SELECT pg_sequence_last_value(" + literal(sequence) + ") >= " + std::to_string(last))[0]
-      .truth(0);
+  try {
+    session.ask(goOnBehind(sequence, last));
+    const std::string place = "pg_sequence_last_value(" + literal(sequence) + ")";
+    return session.ask("SELECT " + place + " >= " + std::to_string(last))[0].truth(0);
+  } catch (const Failure&) {
+    if (session.connection().isLost()) throw;
+    return false;
+  }
+}
+
+// Who writes to a table, or to a part of it, has this lock until his transaction ends. Maintenance has another one.
+bool doOthersWrite(Session& session, const ServerSchema& table) {
+  const Answer writers = session.ask(
+      "WITH RECURSIVE parts AS (SELECT " + std::to_string(table.name.id) +
+      "::oid AS part UNION SELECT inhrelid FROM pg_inherits, parts WHERE inhparent = part) SELECT FROM pg_locks, parts "
+      "WHERE relation = part AND mode = 'RowExclusiveLock' AND granted AND pid IS DISTINCT FROM pg_backend_pid() AND "
+      "database = (SELECT oid FROM pg_database WHERE datname = current_database()) LIMIT 1");
+  return !writers.empty();
 }
 
 }  // namespace
@@ -88,29 +103,18 @@ bool RowNumbers::areUnused(const ServerSchema& table) {
          session_.ask("SELECT FROM " + table.name.quoted() + " LIMIT 1").empty();
 }
 
-// Whoever has written to the table, or is about to, holds it, and so does this transaction from now on. That nobody else
-// does is seen by having it alone for a moment: the lock for that goes with its savepoint.
+// This transaction holds the table from now on, as all do who write there. Who comes behind the moved sequence gets greater
+// numbers; who came before it is still seen by his lock, or has his rows in the table.
 std::wstring RowNumbers::takeFirst(const ServerSchema& table, std::int64_t last) {
-  struct Done {};
   const std::wstring others = L"others write there just now";
-  const std::string lock = "LOCK TABLE " + table.name.quoted() + " IN ";
   const std::string& sequence = table.columns[static_cast<std::size_t>(table.info.oid)].sequence;
   const Turn turn(session_, std::to_string(static_cast<std::int32_t>(table.name.id)));
-  std::wstring refusal = others;
-  try {
-    session_.ask(lock + "ROW EXCLUSIVE MODE");
-    session_.together([&] {
-      session_.connection().run(lock + "SHARE ROW EXCLUSIVE MODE NOWAIT");
-      if (!areUnused(table)) throw Done();
-      refusal = L"you may not set the sequence there that far";
-      if (sequence.empty() || moveSequence(session_, sequence, last)) refusal.clear();
-      throw Done();
-    });
-  } catch (const Done&) {
-  } catch (const Failure&) {
-    if (session_.connection().isLost()) throw;
-  }
-  if (!refusal.empty() || !sequence.empty()) return refusal;
+  session_.ask("LOCK TABLE " + table.name.quoted() + " IN ROW EXCLUSIVE MODE");
+  const auto isFree = [&] { return !doOthersWrite(session_, table) && areUnused(table); };
+  if (!isFree()) return others;
+  if (!sequence.empty() && !moveSequence(session_, sequence, last))
+    return L"you may not set the sequence there that far";
+  if (!sequence.empty()) return isFree() ? std::wstring() : others;
   take(table, last);
   // Else others have some, and are still to write their rows.
   const bool isFirst = tables_[table.name.id].next == 1;
