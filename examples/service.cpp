@@ -171,7 +171,7 @@ class Host {
       check(geoprocessor_->AddToolboxFile(fromUtf8(tool.substr(0, behindFile - 1)).c_str()));
     check(geoprocessor_->FindTool(fromUtf8(tool.substr(behindFile)).c_str(), tool_.out()));
     if (!tool_) throw Failure{E_INVALIDARG, L"There is no tool '" + fromUtf8(tool) + L"'."};
-    for (const wchar_t* const published : {L"/output", L"/jobs"}) CreateDirectories(folder_ + published);
+    CreateDirectories(folder_ + L"/jobs");
   }
 
   std::string describe() {
@@ -226,8 +226,9 @@ class Host {
       tellWhole();
     }
 
-    String jobUrl = url_ + L"/jobs", jobs = folder_ + L"/jobs", outputUrl = url_ + L"/output",
-           output = folder_ + L"/output";
+    // Files from elsewhere are copied there, too: who does not know the job finds none of its results.
+    String jobUrl = url_ + L"/jobs", jobs = folder_ + L"/jobs", outputUrl = jobUrl + L"/" + job.c_str(),
+           output = own.path;
     const auto options = make<Options>(files);
     check(GPServerUtil::GetReturnValues(process.get(), nullptr, nullptr, options.get(), kAllRows, nullptr,
                                         result->values.out()));
@@ -515,9 +516,7 @@ void route(httplib::Server& server, Host& host, Turns& turns) {
                 });
   }
   server.Get("/progress", [&](const auto&, auto& response) { response.set_content(host.progress(), kJson); });
-  // Published are the outputs and what jobs left in their folders.
-  for (const char* const folder : {"/output", "/jobs"})
-    server.set_mount_point(folder, host.folder() + folder);
+  server.set_mount_point("/jobs", host.folder() + "/jobs");
   // Nothing else that is sent is read.
   server.set_pre_routing_handler([](const auto& request, auto& response) {
     const bool isRun = request.method == "POST" && (request.path == "/run" || request.path == "/files");

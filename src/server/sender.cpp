@@ -19,11 +19,21 @@ using GPServerUtil::ClientDownloads;
 
 const OfCaller<const ClientDownloads> downloadsOfThread;
 
+// A server may read "%2E%2E" in a path as a way out of its folder.
+bool isBelow(const http::Address& address, const http::Address& folder) {
+  const String path = unescapedPath(fromUtf8(address.path));
+  return address.isSameHost(folder) && address.scheme == folder.scheme && address.port == folder.port &&
+         isWrittenIn(path.view(), unescapedPath(fromUtf8(folder.path)).view());
+}
+
 class Published {
  public:
   void add(const String& address) {
+    const auto isKnown = [own = http::addressOf(address.view())](const std::wstring& folder) {
+      return isBelow(own, http::addressOf(folder));
+    };
     const std::lock_guard lock(mutex_);
-    addresses_.insert(address.str());
+    if (std::ranges::none_of(addresses_, isKnown)) addresses_.insert(address.str());  // not that of each job
   }
   std::vector<String> all() {
     const std::lock_guard lock(mutex_);
@@ -37,13 +47,6 @@ class Published {
 Published& published() {
   static Published one;
   return one;
-}
-
-// A server may read "%2E%2E" in a path as a way out of its folder.
-bool isBelow(const http::Address& address, const http::Address& folder) {
-  const String path = unescapedPath(fromUtf8(address.path));
-  return address.isSameHost(folder) && address.scheme == folder.scheme && address.port == folder.port &&
-         isWrittenIn(path.view(), unescapedPath(fromUtf8(folder.path)).view());
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 
 #include <filesystem>
 #include <fstream>
+#include <regex>
+#include <set>
 #include <sstream>
 
 #include "tests/examples/askedservice.h"
@@ -321,6 +323,34 @@ TEST_F(AskedService, GivesNobodyWhatAnotherServiceHasMade) {
     EXPECT_NE(told.find("\"name\":\"" + country + "\""), std::string::npos) << told.substr(0, 500);
     EXPECT_NE(told.find("\"said\":\"" + country + "\""), std::string::npos) << told.substr(0, 500);
   }
+}
+
+// The tool writes beside itself, each time under the same name.
+TEST_F(AskedService, ShowsAFileToWhoHasGotItsAddress) {
+  std::ofstream(folder.path() / "garden.pyt")
+      << "import os, tovask\n"
+         "tools = [{'name': 'Note', 'parameters': [{'name': 'text'},\n"
+         "    {'name': 'note', 'type': 'DEFile', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "def Note():\n"
+         "    path = os.path.join(os.path.dirname(__file__), 'note.txt')\n"
+         "    with open(path, 'w') as note:\n"
+         "        note.write(tovask.GetParameterAsText(0))\n"
+         "    tovask.SetParameterAsText(1, path)\n";
+  std::istringstream told(answerOf(
+      "(" + serving(folder.path().string() + "/garden.pyt/Note") +
+      "for text in ours theirs; do address=$(curl -sS -d text=$text $url/run | grep -o 'http[^\"]*'); "
+      "echo $address $(curl -sS $address); done)"));
+  std::set<std::string> folders;
+  for (const std::string text : {"ours", "theirs"}) {
+    std::string address, fetched;
+    told >> address >> fetched;
+    EXPECT_EQ(fetched, text) << address;
+    std::smatch parts;
+    EXPECT_TRUE(std::regex_match(address, parts, std::regex(".*/(j[0-9a-f]{32})/[^/]*note\\.txt")))
+        << address;
+    folders.insert(parts[1]);
+  }
+  EXPECT_EQ(folders.size(), 2U);
 }
 
 TEST_F(AskedService, IsStoppedByNoRequest) {

@@ -41,7 +41,8 @@ HRESULT GenerateJobID(BSTR* id);  // "j" and 32 digits
 HRESULT EmbedData(IGDSData* source, String& virtualJobDir, String& jobDir, String& virtualOutputDir,
                   String& outputDir, IGDSData** embedded);
 // Gives a file the address under which clients fetch it. One that lies outside of the published folders is
-// copied into the output folder first. Addresses of others stay.
+// copied into the output folder first, under its name: a service whose clients do not know each other has such a folder
+// for each job. Addresses of others stay.
 HRESULT SetUrl(const wchar_t* jobId, IGDSData* data, String& virtualJobDir, String& virtualOutputDir,
                String& outputDir, qiroExecutionType execution);
 // Raster data by an address of the service becomes raster data by its path. Properties: see 'ApplyOptions'.
