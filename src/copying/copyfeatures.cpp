@@ -106,7 +106,7 @@ class CopyDelete {
   HRESULT checkPair();
   bool isOutputInput() const;
   HRESULT openOutput();
-  HRESULT refuseOutput(const String& name, HRESULT result);
+  HRESULT failWithReason(std::int32_t code, const String& name, HRESULT result);
   HRESULT startOutput(const String& path);
   HRESULT createOutput(const String& path, IArray* inputs, IArray* infos);
   void offerBelongings();
@@ -244,7 +244,7 @@ HRESULT CopyDelete::openInput() {
   } else if (const HRESULT decoded = GPFunctionBase::DecodeTableViewWithMapping(
                  call_.input, call_.utilities, input_.out(), filter_.out(), fieldsOfInput_.out());
              FAILED(decoded)) {
-    return fail(kNoLayerOrTable, textOf(call_.input), decoded);
+    return failWithReason(kNoLayerOrTable, textOf(call_.input), decoded);
   }
   if ((!call_.deleteRows && !call_.editing) || isWritable(firstTableOf(input_.get()).get())) return S_OK;
   return call_.messages ? fail(kInputIsReadOnly, inputName(), kReadOnly) : kReadOnly;
@@ -299,15 +299,15 @@ HRESULT CopyDelete::openOutput() {
   if (!fits) return fail(kNoOutput, name, E_FAIL);
   const HRESULT opened =
       outputExists_ ? mapOutput(inputs.get(), infos.get()) : createOutput(name, inputs.get(), infos.get());
-  return FAILED(opened) ? refuseOutput(name, opened) : S_OK;
+  return FAILED(opened) ? failWithReason(kNoOutput, name, opened) : S_OK;
 }
 
 // The reason stands beside the advice: a name that is refused needs another one, no free disk.
-HRESULT CopyDelete::refuseOutput(const String& name, HRESULT result) {
+HRESULT CopyDelete::failWithReason(std::int32_t code, const String& name, HRESULT result) {
   if (result == E_ABORT) return result;  // by the user
-  const String text = takeErrorText();
-  fail(kNoOutput, name, result);
-  if (call_.messages && !text.IsEmpty()) call_.messages->AddError(result, text);
+  const String text = call_.messages ? takeErrorText() : String();
+  fail(code, name, result);
+  if (!text.IsEmpty()) call_.messages->AddError(result, text);
   return result;
 }
 

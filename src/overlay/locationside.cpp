@@ -21,9 +21,10 @@ ComPtr<IFeatureClass> featuresOf(IDataset* layer) {
   ComPtr<IFeatureClass> features;
   const auto own = query<IFeatureLayer>(layer);
   const auto shown = query<IGeoFeatureLayer>(layer);
+  SetErrorInfo(0, nullptr);  // a layer whose data cannot be opened leaves the reason, and answers none
   if (own)
     check(shown ? shown->get_DisplayFeatureClass(features.out()) : own->get_FeatureClass(features.out()));
-  if (!features) throw Failure{E_FAIL, L"The data of a layer cannot be opened."};
+  if (!features) throw explain(E_FAIL, L"The data of a layer cannot be opened.");
   return features;
 }
 

@@ -1,4 +1,5 @@
 // Whole copies, as tools ask for them: from paths to paths.
+#include <fstream>
 #include <functional>
 
 #include "platform/carto/representation.h"
@@ -122,11 +123,17 @@ TEST_F(CopyFeaturesOnServer, SaysWhyRowsCouldNotBeWritten) {
           "more FOR EACH ROW EXECUTE FUNCTION leave()"),
       "");
   EXPECT_LT(copy(L"places", inCity(L"more")), 0);
-  std::int32_t count = 0;
-  std::string told;
-  messages->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) told += textOf(i) + "\n";
-  EXPECT_NE(told.find("has ended the connection"), std::string::npos) << told;
+  EXPECT_NE(told().find("has ended the connection"), std::string::npos) << told();
+}
+
+// The server may go between the check of the input and its use.
+TEST_F(CopyFeaturesOnServer, SaysWhyItsInputCannotBeOpened) {
+  std::ofstream(folder.path() / "gone.pld") << "SERVER=/nowhere\nDATABASE=town\nUSER=anna\n";
+  EXPECT_LT(GPCopyDeleteFeatures(utilities.get(), pathValue(folder.file(L"gone.pld/public.roads")).get(),
+                                 pathValue(inCity(L"copy")).get(), false, false, qiroCopyToFeatureClass, L"",
+                                 -1, -1, -1, messages.get(), environments.get(), cancel.get()),
+            0);
+  EXPECT_NE(told().find("cannot be reached"), std::string::npos) << told();
 }
 
 TEST_P(CopyFeatures, IsAtTheEndOfItsStepsWhenChosenRowsAreCopied) {
