@@ -219,25 +219,11 @@ void writeRaster(SaveRaster& request, const RasterFormat& format, const std::wst
   tellLosses(request.name, bringAlong(request.origin, path));
 }
 
-// What cannot be opened is nothing to come back to.
-ComPtr<IDataset> oldRaster(IWorkspace* workspace, const std::wstring& name) {
-  const KeptError quiet;
-  ComPtr<IDataset> old;
-  const Place place = Place::of(workspace).called(name.c_str());
-  if (Replacement::isNamesake(place)) return old;
-  // Who reads the table of a server holds up the one who has claimed the name, and then waits for him.
-  if (rastersOf(workspace).hasDrafts()) {
-    if (place.kind() == DataKind::raster)
-      old = make<RasterDatasetObject>(ComPtr<IWorkspace>(workspace), name, true);
-    return old;
-  }
-  answer([&] { old = query<IDataset>(openRaster(workspace, name)); });
-  return old;
-}
-
-// One that cannot be opened is somebody's all the same.
+// What lies there is somebody's, also when it is damaged, closed or cut off: nothing is opened for that.
 bool isTaken(IWorkspace* workspace, const Place& place) {
-  if (rastersOf(workspace).hasDrafts() || Replacement::isNamesake(place)) return false;
+  if (Replacement::isNamesake(place)) return false;
+  // Who reads the table of a server holds up the one who has claimed the name, and then waits for him.
+  if (rastersOf(workspace).hasDrafts()) return place.kind() == DataKind::raster;
   try {
     rastersOf(workspace).pathOf(place.name().view());
     return true;
@@ -252,15 +238,15 @@ Replacement makeRoom(const ReplacingRun& run, IWorkspace* workspace, const std::
   const Place place = Place::of(workspace).called(name.c_str());
   while (true) {
     Replacement replaced;
-    const auto old = oldRaster(workspace, name);
-    const bool wasTaken = old || isTaken(workspace, place);
-    if (wasTaken && !run.mayReplace(place))
+    const bool hasOld = isTaken(workspace, place);
+    if (hasOld && !run.mayReplace(place))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + place.path().str() + L"' exists already."};
-    if (old)
-      check(replaced.begin(old.get(), draft));
+    if (hasOld)
+      check(
+          replaced.begin(make<RasterDatasetObject>(ComPtr<IWorkspace>(workspace), name, true).get(), draft));
     else
       replaced.beginEmpty(place);
-    if (old || (!oldRaster(workspace, name) && isTaken(workspace, place) == wasTaken)) return replaced;
+    if (hasOld || !isTaken(workspace, place)) return replaced;
     replaced.giveUp();  // another one was quicker
   }
 }
@@ -350,7 +336,7 @@ void refuseTakenName(const std::wstring& name, IWorkspace* workspace, std::wstri
   if (ReplacingRun::current()) return;  // which knows what may go (`makeRoom`)
   const std::wstring full = rastersOf(workspace).finalName(name, formatOfCopy(workspace, keyword));
   const Place place = Place::of(workspace).called(full.c_str());
-  if (rastersOf(workspace).hasDrafts() ? place.kind() == DataKind::raster : isTaken(workspace, place))
+  if (isTaken(workspace, place))
     throw Failure{HRESULT_FROM_WIN32(80), L"'" + place.path().str() + L"' exists already."};
 }
 

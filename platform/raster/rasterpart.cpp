@@ -7,6 +7,7 @@
 #include "platform/geodatabase/workspace/folderfactory.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/catalogobject.h"
+#include "platform/raster/datasetobject.h"
 #include "platform/raster/rasterfile.h"
 #include "platform/text/errortext.h"
 
@@ -67,6 +68,11 @@ class RasterPart final : public WorkspacePart,
     if (dataset.type == qiroDTRasterBand) return query<IDataset>(openBand(dataset.name));
     return dataset.type == qiroDTRasterCatalog ? query<IDataset>(openCatalog(workspace_, dataset.name))
                                                : query<IDataset>(openRaster(&workspace_, dataset.name));
+  }
+  ComPtr<IDataset> openUnseen(const store::DatasetInfo& dataset) override {
+    if (store_->hasDrafts()) return open(dataset);
+    store_->pathOf(dataset.name);  // throws when missing
+    return make<RasterDatasetObject>(ComPtr<IWorkspace>(&workspace_), dataset.name, true);
   }
   // No file name is used twice.
   std::string stateOf(std::wstring_view name) override {

@@ -22,7 +22,7 @@ constexpr const wchar_t* kAside = L"aside";
 ComPtr<IDataset> openHidden(WorkspaceObject& workspace, const AsideRow& row) {
   if (row.type == kNothing) return nullptr;
   try {
-    return workspace.openDataset({row.hidden, row.type, L""});
+    return workspace.openUnseen({row.hidden, row.type, L""});
   } catch (const Failure& failure) {
     if (failure.code != STG_E_FILENOTFOUND) throw;
     return nullptr;
@@ -63,7 +63,7 @@ std::wstring putBack(WorkspaceObject& workspace, const AsideRow& row, const ComP
 
 ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
   for (const store::DatasetInfo& dataset : workspace.datasetsNamed(name))
-    if (dataset.type != qiroDTRelationshipClass) return workspace.openDataset(dataset);
+    if (dataset.type != qiroDTRelationshipClass) return workspace.openUnseen(dataset);
   return nullptr;
 }
 

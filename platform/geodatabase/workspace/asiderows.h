@@ -41,7 +41,7 @@ bool isMade(WorkspaceObject& workspace, const std::wstring& name);
 // still waits.
 void forgetMade(store::WorkspaceStore& store, const AsideRow& decided);
 
-// The table or raster of a name; null for none.
+// The table or raster of a name, to be renamed or deleted; null for none.
 ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name);
 
 // The old data gets its name back from what the run has made, or is called "…_replaced" where others have put

@@ -329,6 +329,11 @@ ComPtr<IDataset> WorkspaceObject::openDataset(const store::DatasetInfo& dataset)
   }
 }
 
+ComPtr<IDataset> WorkspaceObject::openUnseen(const store::DatasetInfo& dataset) {
+  const bool isRaster = part_ && dataset.type == qiroDTRasterDataset;
+  return isRaster ? part_->openUnseen(dataset) : openDataset(dataset);
+}
+
 ComPtr<IDatasetName> WorkspaceObject::nameOf(const store::DatasetInfo& dataset) {
   ComPtr<IName> name;
   check(get_FullName(name.out()));

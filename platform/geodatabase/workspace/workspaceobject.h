@@ -49,6 +49,8 @@ class WorkspaceObject final
                                  const ComPtr<ISpatialReference>& reference,
                                  std::function<ComPtr<IName>()> makeName);
   ComPtr<IDataset> openDataset(const store::DatasetInfo& dataset);
+  // The same for who renames or deletes it: a raster may be damaged, or closed to this user.
+  ComPtr<IDataset> openUnseen(const store::DatasetInfo& dataset);
   ComPtr<IDatasetName> nameOf(const store::DatasetInfo& dataset);
   ComPtr<ITable> createTable(const wchar_t* name, IFields* fields, IUID* rowClass, IUID* extensionClass,
                              qiroFeatureType type, const wchar_t* shapeField,

@@ -42,6 +42,7 @@ class WorkspacePart {
   // The same for those that one name means.
   virtual void listNamed(std::wstring_view name, std::vector<store::DatasetInfo>& datasets) = 0;
   virtual ComPtr<IDataset> open(const store::DatasetInfo& dataset) = 0;  // throws when missing
+  virtual ComPtr<IDataset> openUnseen(const store::DatasetInfo& dataset) { return open(dataset); }
   virtual void remove(const store::DatasetInfo& dataset) = 0;
   // These two are for a folder's.
   virtual std::unique_ptr<store::AsideDataset> setAside(const store::DatasetInfo& dataset) = 0;

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "platform/raster/rasterutil.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/rasters.h"
 
 namespace qiro::test {
@@ -213,6 +214,45 @@ TEST_F(ForeignRasters, AreRefusedWhenWhatBelongsToThemCannotBeRead) {
       EXPECT_EQ(pendingError().find(name) != std::string::npos, rights == 0) << name;
     }
   }
+}
+
+// Whatever is wrong with it, it is somebody's.
+TEST_F(ForeignRasters, ThatCannotBeOpenedComeBackWhenTheNewOneFails) {
+  namespace fs = std::filesystem;
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ComPtr<IWorkspace> geodatabase;
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"a", nullptr, 0, nullptr));
+  ASSERT_OK(factory->OpenFromFile((folder.path() / "a.gdb").wstring().c_str(), 0, geodatabase.out()));
+  const auto saveIn = [&](IWorkspace* place, const wchar_t* name) {
+    ComPtr<IRasterDataset> saved;
+    return query<IRasterSaveAs>(relief())->SaveAs(name, place, L"TIFF", nullptr, saved.out());
+  };
+  const auto read = [](const fs::path& path) {
+    std::string bytes;
+    EXPECT_TRUE(readFile(path.wstring(), bytes)) << path;
+    return bytes;
+  };
+  const auto staysWhenReplaced = [&](IWorkspace* place, const wchar_t* name, const fs::path& path) {
+    const std::string before = read(path);
+    ReplacedOutputs run(true);
+    const HRESULT saved = saveIn(place, name);
+    EXPECT_TRUE(FAILED(run.finish(FAILED(saved) ? saved : E_FAIL, nullptr)));
+    EXPECT_EQ(read(path), before) << path;
+    return saved;
+  };
+  ASSERT_OK(saveIn(geodatabase.get(), L"inside"));
+  ComPtr<IRasterDataset> inside;
+  BString kept;
+  ASSERT_OK(query<IRasterWorkspaceEx>(geodatabase)->OpenRasterDataset(L"inside", inside.out()));
+  ASSERT_OK(inside->get_CompletePath(kept.out()));
+  for (const fs::path& path : {fs::path(kept.view()), fs::path(file("source.tif"))})
+    fs::resize_file(path, 99);
+  EXPECT_OK(staysWhenReplaced(geodatabase.get(), L"inside", kept.view()));
+  EXPECT_OK(staysWhenReplaced(workspace.get(), L"source.tif", file("source.tif")));
+  // The new one cannot be opened either, and is no less the run's.
+  ASSERT_OK(saveIn(workspace.get(), L"linked.tif"));
+  fs::create_symlink("/etc/passwd", file("linked.aux"));
+  EXPECT_EQ(staysWhenReplaced(workspace.get(), L"linked.tif", file("linked.tif")), E_ACCESSDENIED);
 }
 
 // Statistics of other cells say nothing, though there are as many of them.
