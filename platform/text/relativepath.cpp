@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/os/canonicalpath.h"
+
 namespace qiro {
 namespace {
 
@@ -58,10 +60,25 @@ bool sameRoot(std::wstring a, std::wstring b) {
   return equalNoCase(a, b);
 }
 
+// A path that links lead into the folder, as it is written through the folder itself; others stay. What lies there may be a
+// link to somewhere else.
+String throughFolder(const String& folder, const String& path) {
+  if (!folder.StartsWith(L"/") || !path.StartsWith(L"/") || isWrittenIn(path.view(), folder.view()))
+    return path;
+  const std::wstring base = canonicalPath(folder.view()), whole = plainPath(path.view());
+  for (std::size_t end = whole.size(); end > 0; end = whole.rfind(L'/', end - 1)) {
+    const std::wstring there = canonicalPath(whole.substr(0, end));
+    if (isWrittenIn(there, base))
+      return folder + L"/" + String(there.substr(base.size())) + String(whole.substr(end));
+  }
+  return path;
+}
+
 }  // namespace
 
 bool ConvertToRelativePath(const String& base, const String& path, String& result) {
-  const Parts from(base.view()), to(path.view());
+  const String seen = throughFolder(base, path);
+  const Parts from(base.view()), to(seen.view());
   const bool usable = !from.leadsAboveRoot && !to.leadsAboveRoot && !from.root.empty();
   if (!usable || !sameRoot(from.root, to.root)) return false;
   const auto [lastFrom, lastTo] =

@@ -9,8 +9,8 @@
 namespace qiro {
 
 // "/data/city/a.shp" from "/data/city" is ".\a.shp", "/data/city/b/a.shp" "b\a.shp", "/data/a.shp"
-// "..\a.shp", and the folder itself ".". False, and `result` as it was, for paths that are not
-// absolute or lie on different drives or servers.
+// "..\a.shp", and the folder itself ".". What lies in the folder is seen from there, also when its path or the folder's goes
+// by a link. False, and `result` as it was, for paths that are not absolute or lie on different drives or servers.
 bool ConvertToRelativePath(const String& base, const String& path, String& result);
 
 // The way back, written with the separators of `base`. False, and `result` as it was, when the base is

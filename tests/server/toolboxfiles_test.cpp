@@ -55,9 +55,12 @@ TEST_F(ToolboxFiles, ShowEveryChangeToAllWhoHaveThemOpen) {
   EXPECT_TRUE(FAILED(toolboxesIn(place)->CreateToolbox(L"../Garden", L"new", other.out())));
 }
 
-// However their folder is called: what lies beside them moves along.
+// However their folder is called, and whatever way leads to the data: what lies beside them moves along.
 TEST_F(ToolboxFiles, FindDataInTheirOwnFolder) {
-  for (const wchar_t* const way : {L".", L"../here", L"./"}) {
+  std::filesystem::create_directory_symlink(folder.path() / "here", folder.path() / "link");
+  const std::pair<const wchar_t*, const wchar_t*> ways[] = {
+      {L".", L"here"}, {L"../here", L"here"}, {L"./", L"here"}, {L".", L"link"}, {L"../link", L"here"}};
+  for (const auto& [way, wayToData] : ways) {
     const auto here = folder.path() / "here", there = folder.path() / "there";
     std::filesystem::remove_all(here), std::filesystem::remove_all(there);
     std::filesystem::create_directory(here);
@@ -71,8 +74,9 @@ TEST_F(ToolboxFiles, FindDataInTheirOwnFolder) {
       ASSERT_OK(toolboxesIn(way)->CreateToolbox(L"Garden", L"mine", toolbox.out()));
       ASSERT_OK(toolbox->CreateTool(qiroGPToolKindScript, L"Plant", L"", L"", L"", nullptr, tool.out()));
       ASSERT_OK(query<IGPToolParameters>(tool)->putref_Parameters(
-          arrayOf<IGPParameter>({parameterOf(L"roads", L"DETable",
-                                             valueOf(L"DETable", folder.file(L"here/roads.csv").c_str()))})
+          arrayOf<IGPParameter>(
+              {parameterOf(L"roads", L"DETable",
+                           valueOf(L"DETable", (folder.file(wayToData) + L"/roads.csv").c_str()))})
               .get()));
       ASSERT_OK(tool->Store());
     }
@@ -81,7 +85,7 @@ TEST_F(ToolboxFiles, FindDataInTheirOwnFolder) {
     ASSERT_OK(toolbox->OpenTool(L"Plant", tool.out()));
     ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
     ASSERT_OK(GPFunctionBase::UnpackGPValue(parameters.get(), 0, value.out()));
-    EXPECT_EQ(textOf(value).str(), folder.file(L"there/roads.csv")) << narrow(way);
+    EXPECT_EQ(textOf(value).str(), folder.file(L"there/roads.csv")) << narrow(way) << narrow(wayToData);
   }
 }
 
