@@ -18,10 +18,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/objectvalues.h"
@@ -58,6 +60,14 @@ HRESULT refuseValue(const String& setting, const Variant& given) {
   text += L" is no value for the environment setting " + setting + L".";
   if (info) text += L" Use " + whatIsTaken(*info) + L".";
   return reportError(E_INVALIDARG, text.view());
+}
+
+// One place may be written in more than one way. Who tries many names looks only where they are alike.
+bool isSameOutput(const String& path, const String& other) {
+  if (path.CompareNoCase(other) == 0) return true;
+  const bool isAlike =
+      FileSystemPath(path).GetFile().FindNoCase(FileSystemPath(other).GetBaseName().view()) >= 0;
+  return isAlike && Place::at(path, L"") == Place::at(other, L"");
 }
 
 class EnvironmentManager final
@@ -223,12 +233,12 @@ class EnvironmentManager final
   HRESULT Reset(std::int32_t) override { return claimed_.clear(), S_OK; }
 
   HRESULT IsClaimed(const wchar_t* path) override {
-    const String wanted(path);
-    if (std::any_of(claimed_.begin(), claimed_.end(),
-                    [&](const String& other) { return other.CompareNoCase(wanted) == 0; }))
-      return S_OK;
-    const auto outer = query<IGPClaimedOutputs>(parent_);
-    return outer ? outer->IsClaimed(path) : S_FALSE;
+    return answer([&] {
+      const auto isIt = [&](const String& other) { return isSameOutput(other, path); };
+      if (std::ranges::any_of(claimed_, isIt)) return S_OK;
+      const auto outer = query<IGPClaimedOutputs>(parent_);
+      return outer ? outer->IsClaimed(path) : S_FALSE;
+    });
   }
   HRESULT Claim(const wchar_t* path) override { return claimed_.emplace_back(path), S_OK; }
 

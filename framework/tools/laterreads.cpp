@@ -35,24 +35,11 @@ std::vector<ValuePart> partsNow(const ComPtr<IGPValue>& source) {
 
 }  // namespace
 
-// The last step goes first: of those that read the same, the last one counts.
 LaterReads::LaterReads(Steps steps) {
-  for (std::size_t behind = 0; behind < steps.size(); ++behind)
-    look(steps[steps.size() - behind - 1], behind);
-}
-
-void LaterReads::look(const ComPtr<IMdProcess>& step, std::size_t behind) {
-  for (const auto& parameter : elementsOf<IGPParameter>(told(step, &IMdProcess::get_Parameters)))
-    if (parameter && !isOutput(parameter.get())) enter(told(parameter, &IGPParameter::get_Value), behind);
-  lookInto(told(step, &IMdProcess::get_Tool), behind);
-}
-
-void LaterReads::lookInto(const ComPtr<IGPTool>& tool, std::size_t behind) {
-  auto* const model = dynamic_cast<ToolOfModel*>(tool.get());
-  if (!model || std::ranges::find(seen_, tool) != seen_.end()) return;
-  seen_.push_back(tool);
-  const auto inner = model->copyForRun();
-  for (const auto& step : elementsOf(told(inner, &IToolModel::get_Processes))) look(step, behind);
+  forEachStep(steps, [&](const ComPtr<IMdProcess>& step, std::size_t behind) {
+    for (const auto& parameter : elementsOf<IGPParameter>(told(step, &IMdProcess::get_Parameters)))
+      if (parameter && !isOutput(parameter.get())) enter(told(parameter, &IGPParameter::get_Value), behind);
+  });
 }
 
 void LaterReads::enter(const ComPtr<IGPValue>& source, std::size_t behind) {

@@ -15,7 +15,6 @@
 
 #include "platform/gp/parameter.h"
 #include "platform/gp/result.h"
-#include "platform/gp/toolbox.h"
 #include "platform/text/string.h"
 
 namespace qiro {
@@ -44,14 +43,11 @@ class LaterReads {
   // Values that say the same are one. Layers of one name may show different data.
   using Source = std::pair<const IGPValue*, String>;
 
-  void look(const ComPtr<IMdProcess>& step, std::size_t behind);
-  void lookInto(const ComPtr<IGPTool>& tool, std::size_t behind);
   void enter(const ComPtr<IGPValue>& source, std::size_t behind);
   bool anyUnder(const String& key, std::size_t steps, const Test& test) const;
 
   std::map<String, std::map<Source, Read>, LessNoCase> byName_;
   std::map<const IGPVariable*, std::size_t> variables_;
-  std::vector<ComPtr<IGPTool>> seen_;  // models
 };
 
 }  // namespace qiro

@@ -1,6 +1,9 @@
 #include "framework/tools/toolmodel.h"
 
+#include <algorithm>
+
 #include "framework/environment/setvalues.h"
+#include "framework/tools/claimednames.h"
 #include "framework/tools/modelrun.h"
 #include "framework/tools/process.h"
 #include "framework/tools/storedform.h"
@@ -8,6 +11,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/gpvalue.h"
@@ -241,6 +245,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     if (const auto variable = variableOf(*parameter); variable && value)
       check(variable->putref_Value(value.get()));
   }
+  claimNamesOfOutputs(processes_, settings.get());
   ModelRun run(parameters, processes_);
   const HRESULT hr = answer([&] {
     RETURN_IF_FAILED(runSteps(run, cancel, *settings, messages));
@@ -286,6 +291,23 @@ ComPtr<IGPValue> ToolModel::valueFor(IGPParameter& parameter) {
   if (const auto variable = variableOf(parameter))
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
   return value;
+}
+
+void forEachStep(std::span<const ComPtr<IMdProcess>> steps,
+                 const std::function<void(const ComPtr<IMdProcess>& step, std::size_t behind)>& visit) {
+  std::vector<ComPtr<IGPTool>> seen;
+  const std::function<void(const ComPtr<IMdProcess>&, std::size_t)> look = [&](const auto& step,
+                                                                               std::size_t behind) {
+    visit(step, behind);
+    const auto tool = told(step, &IMdProcess::get_Tool);
+    auto* const model = dynamic_cast<ToolOfModel*>(tool.get());
+    if (!model || std::ranges::find(seen, tool) != seen.end()) return;
+    seen.push_back(tool);
+    const auto inner = model->copyForRun();
+    for (const auto& each : elementsOf(told(inner, &IToolModel::get_Processes))) look(each, behind);
+  };
+  for (std::size_t behind = 0; behind < steps.size(); ++behind)
+    look(steps[steps.size() - behind - 1], behind);
 }
 
 }  // namespace qiro

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <span>
 #include <vector>
 
 #include "platform/com/object.h"
@@ -72,5 +73,10 @@ class ToolOfModel {
  protected:
   ~ToolOfModel() = default;
 };
+
+// Visits the steps of a model from the last to the first, each before those of the model that it runs, and each model once.
+// `behind`: how many steps of the outermost one come after it.
+void forEachStep(std::span<const ComPtr<IMdProcess>> steps,
+                 const std::function<void(const ComPtr<IMdProcess>& step, std::size_t behind)>& visit);
 
 }  // namespace qiro

@@ -111,13 +111,14 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
   }
 
   // How many rows the model has kept, or what it says.
-  std::string run(const std::wstring& rows, const std::wstring& kept) {
+  std::string run(const std::wstring& rows, const std::wstring& kept, const std::wstring& scratch = {}) {
     const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
     const auto values = create<IVariantArray>(CLSID_VariantArray);
     ComPtr<IGeoProcessorResult> result;
     ComPtr<IGPMessages> messages;
     BString told;
-    geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(folder.file(L"scratch").c_str()));
+    geoprocessor->SetEnvironment(L"scratchWorkspace",
+                                 Variant((scratch.empty() ? folder.file(L"scratch") : scratch).c_str()));
     geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
     EXPECT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(file.c_str()));
     for (const std::wstring& value : {rows, kept}) values->Add(Variant(value.c_str()));
@@ -461,6 +462,23 @@ TEST_P(ModelRuns, WaitForOthersUntilTheseHaveEnded) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15)) << narrow(place);
     end.join();
   }
+}
+
+// An output that nobody has named gets no name that a later step has been given, be it one of an inner model.
+TEST_P(ModelRuns, ProposeNoNamesOfLaterSteps) {
+  const std::wstring name = path(L"places_CopyFeatures"), second = name + L"2";
+  const auto rows = variableOf(L"rows", L"GPSQLExpression"), made = variableOf(L"made", L"DEFeatureClass"),
+             ofInner = variableOf(L"rows", L"GPSQLExpression");
+  const auto inner =
+      modelOf(L"Inner", arrayOf<IGPParameter>({parameterOf(L"rows", L"GPSQLExpression", nullptr)}),
+              {copying(path(L"places"), second, ofInner)});
+  const auto read = copying(L"", query<IGPValue>(variableOf(L"kept", L"DEFeatureClass")), nullptr);
+  EXPECT_OK(read->PutValue(L"in_features", query<IGPValue>(made).get()));
+  modelOf(L"Chain", parametersOfChain(),
+          {copying(path(L"places"), query<IGPValue>(made), nullptr), copying(path(L"places"), name, rows),
+           stepOf(inner, {{L"rows", query<IGPValue>(rows)}}), read});
+  EXPECT_EQ(run(L"NUM < 3", L"in_memory/kept", path()), std::to_string(kPlaces));
+  for (const std::wstring& later : {name, second}) EXPECT_EQ(rowsAt(later), "3") << narrow(later);
 }
 
 // What steps make for each other under names that nobody has given goes with the outermost run.
