@@ -301,8 +301,9 @@ LaterReads::Test ModelRun::testFor(const Place& place, IGPEnvironmentManager* se
   };
 }
 
-void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs) {
-  for (const auto& value : outputs) whole_.passedOn_.mark(placeBehind(value.get()), [] { return false; });
+void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended) {
+  if (!outer_ || SUCCEEDED(ended))
+    for (const auto& value : outputs) whole_.passedOn_.mark(placeBehind(value.get()), [] { return false; });
   if (!outer_ && makesOnlyNew_ && changed_.areIn(made_)) passedOn_.remove();
 }
 

@@ -6,7 +6,7 @@
 //   …
 //   run.end(later, settings);
 //   run.giveLastNames(parameters);        // of the model, when all have run
-//   run.finish(outputs);                  // also when a step has failed
+//   run.finish(outputs, ended);           // also when a step has failed
 //
 // All programs of a user share the scratch places. What a step writes there under a name of the model's own
 // ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
@@ -44,8 +44,8 @@ class ModelRun {
   // An inner and an outer model may have written there under one name, each to a place of its own. Whoever reads by that name
   // afterwards finds what was written last.
   void giveLastNames(IArray* parameters);
-  // `outputs`: what the model's parameters have by now.
-  void finish(const std::vector<ComPtr<IGPValue>>& outputs);
+  // `outputs`: what the model's parameters have by now. An inner model that has failed hands out none of them.
+  void finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended);
 
  private:
   struct Held {

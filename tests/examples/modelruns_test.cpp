@@ -535,9 +535,9 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
   const auto innerOf = [&](const ComPtr<IArray>& parameters, const std::vector<ComPtr<IMdProcess>>& steps) {
     return stepOf(modelOf(L"Inner", parameters, steps), {});
   };
-  const auto handingOut = [&] {
+  const auto handingOut = [&](const wchar_t* to) {
     const auto step = innerOf(arrayOf<IGPParameter>({derived(L"made", L"DEFeatureClass")}),
-                              {make(ofInner), reading(ofInner, kept)});
+                              {make(ofInner), reading(ofInner, to)});
     EXPECT_OK(step->PutValue(L"made", valued(made).get()));
     return step;
   };
@@ -610,12 +610,17 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
        none, false},
       {"handed out by an inner model",
        [&] {
-         return std::vector{handingOut(), reading(made, kept)};
+         return std::vector{handingOut(kept), reading(made, kept)};
        },
        none, false},
+      {"an inner model fails that would hand it out",
+       [&] {
+         return std::vector{handingOut(nowhere), reading(made, kept)};
+       },
+       none, false, true},
       {"handed out, and read by nobody",
        [&] {
-         return std::vector{handingOut(), copying(path(L"places"), kept)};
+         return std::vector{handingOut(kept), copying(path(L"places"), kept)};
        },
        none, true},
   };
