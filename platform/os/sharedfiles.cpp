@@ -24,6 +24,10 @@ using Endings = std::span<const std::string_view>;
 constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr", ".stx"},
                            kOfPlace[] = {".wld"}, kOfTiff[] = {".tfw"}, kOfJpeg[] = {".jgw"},
                            kOfLetters[] = {".cpg"}, kOfMap[] = {".ind"}, kMap[] = {".tab"};
+// What an ".mrf" keeps its cells in.
+constexpr std::string_view kOfTiles[] = {".idx", ".ppg", ".pjg", ".pjp", ".til",
+                                         ".pzp", ".pzs", ".ptf", ".lrc"},
+                           kTiles[] = {".mrf"};
 // Some programs write cells into a file without an ending, and "a.hdr" beside it.
 constexpr std::string_view kCells[] = {"", ".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
 constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".png",
@@ -58,7 +62,7 @@ constexpr Reading kReadings[] = {
     {kOfSystem, kShapes}, {kOfSystem, kCells}, {kOfSystem, kPictures},
     {kOfCells, kCells},   {kOfPlace, kCells},  {kOfPlace, kPictures},
     {kOfTiff, kTiff},     {kOfJpeg, kJpeg},    {kOfLetters, kTextsWithLetters},
-    {kOfMap, kMap},
+    {kOfMap, kMap},       {kOfTiles, kTiles},
 };
 
 std::string withLetters(std::string_view text, int (*change)(int)) {
@@ -241,6 +245,22 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
 bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   // More programs read system files than are known here.
   return !isReadByOthers(dataset, file) && !(endingOf(file) == kOfSystem[0] && isThere(file));
+}
+
+bool isReadWith(const fs::path& dataset, const fs::path& file) {
+  const std::string ending = endingOf(file);
+  const auto isOneOf = [own = endingOf(dataset)](Endings readers) {
+    return std::ranges::count(readers, own) > 0;
+  };
+  // Of pictures it is known that they bring their system, and of headers it is not believed.
+  if (ending == kOfSystem[0]) return isOneOf(kWithoutHeader) || isOneOf(kWithHeader);
+  bool isOfOthers = false;
+  for (const auto& [files, readers] : kReadings) {
+    if (std::ranges::count(files, ending) == 0) continue;
+    if (isOneOf(readers)) return true;
+    isOfOthers = true;
+  }
+  return !isOfOthers;
 }
 
 void refuseOtherHeader(const fs::path& dataset, const fs::path& comingFrom) {

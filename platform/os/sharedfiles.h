@@ -23,6 +23,10 @@ std::vector<std::string> leftToNobody(const std::filesystem::path& dataset,
 // Whether the file can come to lie beside a dataset, in place of one that is there, and nothing else changes.
 bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
+// Whether a file that only lacks the dataset's ending is read with it: what describes cells or shapes says nothing to
+// most pictures.
+bool isReadWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
+
 // Throws when a dataset would bring a file that another one in its new place reads too, and finds changed then: a header
 // of cells, or a place on the map. Of coordinate systems `refuseOtherSystem` knows which say the same.
 void refuseOtherHeader(const std::filesystem::path& dataset, const std::filesystem::path& comingFrom);

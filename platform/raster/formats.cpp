@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "platform/base/characters.h"
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"
 #include "platform/raster/writtenname.h"
@@ -142,6 +143,21 @@ bool isRasterFile(std::wstring_view raster) {
   header.SetExtension(L"hdr");
   return format->driver && (!equalNoCase(format->extension, L"dat") ||
                             FileExists(std::wstring(path) + L".hdr") || FileExists(header.view()));
+}
+
+std::vector<std::wstring> worldFilesOf(const std::wstring& raster) {
+  const std::size_t dot = raster.rfind(L'.');
+  std::vector<std::wstring> found;
+  if (dot == std::wstring::npos || raster.size() - dot < 3) return found;
+  const std::wstring ending = raster.substr(dot + 1);
+  for (std::wstring world :
+       {std::wstring{ending.front(), ending.back(), L'w'}, ending + L'w', std::wstring(L"wld")}) {
+    for (const auto change : {&lowerOf, &upperOf}) {
+      std::ranges::transform(world, world.begin(), change);
+      found.push_back(raster.substr(0, dot + 1) + world);
+    }
+  }
+  return found;
 }
 
 rstPixelType storedPixelType(std::wstring_view name, rstPixelType type, std::int32_t bands,

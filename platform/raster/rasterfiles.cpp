@@ -39,23 +39,6 @@ fs::path pathOfNew(const std::wstring& path) {
   return isInMemory(path) ? written : toSystemPath(textOf(written.parent_path())) / written.filename();
 }
 
-// World files, which not every program asks when the raster itself tells where it lies: "a.tfw", "a.tifw",
-// "a.wld".
-std::vector<std::wstring> worldFilesOf(const std::wstring& raster) {
-  const std::size_t dot = raster.rfind(L'.');
-  std::vector<std::wstring> found;
-  if (dot == std::wstring::npos || raster.size() - dot < 3) return found;
-  const std::wstring ending = raster.substr(dot + 1);
-  for (std::wstring world :
-       {std::wstring{ending.front(), ending.back(), L'w'}, ending + L'w', std::wstring(L"wld")}) {
-    for (const auto change : {&lowerOf, &upperOf}) {
-      std::ranges::transform(world, world.begin(), change);
-      found.push_back(raster.substr(0, dot + 1) + world);
-    }
-  }
-  return found;
-}
-
 // A file beside a raster has its name, with or without the extension, and something behind it.
 std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, const std::wstring& to) {
   const fs::path old = systemPath(from), copy = pathOfNew(to);

@@ -61,19 +61,25 @@ bool isRasterBeside(std::wstring_view name) {
   });
 }
 
-// What drivers read by themselves because it is called like the raster.
-bool isReadWith(const fs::path& raster, std::wstring_view name) {
-  if (!startsWithNoCase(name, fromUtf8(raster.stem().string()) + L".")) return false;
-  const bool isPlace = endsWithNoCase(name, L"w") && name.size() - name.rfind(L'.') <= 6;  // ".tfw", ".tiffw"
-  return isPlace || std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
-           return side.isRead && endsWithNoCase(name, side.ending);
-         });
+// What drivers read by themselves because it is called like the raster. "a.jpg.ovr" is no part of "a.tif".
+std::vector<std::wstring> namesReadWith(const fs::path& raster) {
+  const std::wstring file = fromUtf8(raster.filename().string()), stem = fromUtf8(raster.stem().string());
+  std::vector<std::wstring> names = worldFilesOf(file);
+  for (const RasterSideFile& side : besideRasters()) {
+    if (!side.isRead) continue;
+    names.push_back(file + std::wstring(side.ending));
+    const bool isInPlace = !side.isBehindName && stem != file;
+    if (isInPlace && qiro::isReadWith(raster, fs::path(raster).replace_extension(toUtf8(side.ending))))
+      names.push_back(stem + std::wstring(side.ending));
+  }
+  return names;
 }
 
 // What a driver finds beside a raster, and which of it are rasters themselves.
 class FilesBeside {
  public:
-  explicit FilesBeside(const std::wstring& path) : path_(path), raster_(toUtf8(path)) {
+  explicit FilesBeside(const std::wstring& path)
+      : path_(path), raster_(toUtf8(path)), read_(namesReadWith(raster_)) {
     // The folder of a geodatabase may have thousands of files, and another one after each that is written.
     std::error_code none;
     if (fs::exists(folder() / "geodatabase.gpkg", none))
@@ -88,20 +94,17 @@ class FilesBeside {
  private:
   fs::path folder() const { return raster_.has_parent_path() ? raster_.parent_path() : "."; }
 
+  bool isReadWith(std::wstring_view name) const {
+    return std::ranges::any_of(read_, [&](const std::wstring& read) { return equalNoCase(read, name); });
+  }
+
   void askForNames() {
-    const std::string stem = raster_.stem().string(), file = raster_.filename().string();
-    names_.add(file);
+    names_.add(raster_.filename().string());
     std::error_code none;
-    const auto ask = [&](const std::string& name) {
-      const fs::directory_entry entry(folder() / name, none);
-      if (fs::exists(entry.symlink_status(none))) add(entry, name, fromUtf8(name), true);
-    };
-    for (const RasterSideFile& side : besideRasters()) {
-      if (!side.isRead) continue;
-      ask(file + toUtf8(side.ending));
-      if (stem != file) ask(stem + toUtf8(side.ending));
+    for (const std::wstring& name : read_) {
+      const fs::directory_entry entry(folder() / toUtf8(name), none);
+      if (fs::exists(entry.symlink_status(none))) add(entry, toUtf8(name), name, true);
     }
-    for (const char* const place : {".tfw", ".tifw"}) ask(stem + place);
   }
 
   // All names that a driver may look for: a raster's metadata may be called quite differently. Of a folder
@@ -132,19 +135,19 @@ class FilesBeside {
     const bool isPlain = !entry.is_symlink(error) && entry.is_regular_file(error);
     if (isPlain || (isNear && isOwnFile(path_, fromUtf8(entry.path().string())))) {
       // Drivers take such a file for missing, and the raster lies nowhere then.
-      if (isNear && isReadWith(raster_, name) && !isReadable(fromUtf8(entry.path().string())))
+      if (isNear && isReadWith(name) && !isReadable(fromUtf8(entry.path().string())))
         refuse(path_, entry.path().string(), kUnreadable);
       names_.add(file);
-      if (isNear && isRasterBeside(name) &&
-          startsWithNoCase(name, fromUtf8(raster_.filename().string()) + L"."))
+      if (isNear && isRasterBeside(name) && isReadWith(name))
         rasters_.push_back(fromUtf8(entry.path().string()));
-    } else if (isReadWith(raster_, name) && !entry.is_directory(error)) {
+    } else if (isReadWith(name) && !entry.is_directory(error)) {
       refuse(path_, entry.path().string(), kElsewhere);
     }
   }
 
   const std::wstring& path_;
   fs::path raster_;
+  std::vector<std::wstring> read_;  // if they are there
   Names names_;
   std::vector<std::wstring> rasters_;
 };

@@ -194,7 +194,8 @@ TEST_F(ForeignRasters, KnowTheirPlaceAfterAFullDisk) {
   EXPECT_NE(pendingError().find("'" + file("copy.png") + "'"), std::string::npos);  // not where it was begun
 }
 
-// Drivers take what they cannot read for missing, and the raster would lie nowhere.
+// Drivers take what they cannot read for missing, and the raster would lie nowhere. What belongs to others of that name
+// may be closed, or lead elsewhere.
 TEST_F(ForeignRasters, AreRefusedWhenWhatBelongsToThemCannotBeRead) {
   namespace fs = std::filesystem;
   translate("-co TFW=YES", "map.tif");
@@ -202,6 +203,11 @@ TEST_F(ForeignRasters, AreRefusedWhenWhatBelongsToThemCannotBeRead) {
   fs::permissions(folder.path(), fs::perms(0755));
   const uid_t user = geteuid();
   constexpr uid_t nobody = 65534;
+  for (const char* const others :
+       {"map.prj", "map.hdr", "map.jgw", "map.idx", "map.img.aux.xml", "map.jpg.ovr"})
+    fs::create_symlink("/etc/passwd", file(others));
+  std::ofstream(file("map.bil.hdr")) << "closed";
+  fs::permissions(file("map.bil.hdr"), fs::perms::none);
   for (const char* const name : {"map.tfw", "map.tif.aux.xml"}) {
     for (const int rights : {0000, 0644}) {
       fs::permissions(file(name), fs::perms(rights));
