@@ -14,6 +14,7 @@
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/os/begunfiles.h"
+#include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/process.h"
@@ -108,6 +109,9 @@ class GeodatabaseRasters final : public RasterStore {
 
   void save(const std::wstring& path) override {
     std::vector<std::wstring> files = filesOfRaster(path);
+    // Whoever may work in the geodatabase may work with all that lies there.
+    if (const auto rights = rightsOf(toSystemPath(place(L"geodatabase.gpkg"))))
+      for (const std::wstring& file : files) takeRights(toSystemPath(file), *rights);
     files.push_back(workspace_.store().path());  // with their names
     saveRasterFiles(files);
   }

@@ -285,6 +285,7 @@ std::wstring writeAs(IWorkspace* workspace, std::wstring_view name, const Raster
     inTransaction(workspace, [&] {
       const std::wstring draft = store.hasDrafts() ? store.draft(name, path) : L"";
       if (run) replaced = makeRoom(*run, workspace, full, draft);
+      replaced.awaitFiles(store.begunFiles(path));
       kept = store.keep(name, draft.empty() ? path : draft);
       Replacement::tableMade(workspace, kept);
     });

@@ -100,6 +100,14 @@ class RasterFolder final : public RasterStore {
     return path;
   }
 
+  std::vector<std::string> begunFiles(const std::wstring& path) override {
+    const fs::path raster = toUtf8(path);
+    std::vector<std::string> files = {raster.filename()};
+    for (const auto& entry : fs::directory_iterator(raster.parent_path()))
+      if (entry.path() != raster) files.push_back(entry.path().filename());
+    return files;
+  }
+
   std::wstring keep(std::wstring_view, const std::wstring& path) override {
     const std::wstring name = fromUtf8(fs::path(toUtf8(path)).filename().string());
     refuseForeign(name);

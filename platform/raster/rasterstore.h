@@ -46,6 +46,8 @@ class RasterStore {
   // What a new raster will be called: files get the extension of their format.
   virtual std::wstring finalName(std::wstring_view name, const RasterFormat&) { return std::wstring(name); }
   virtual std::wstring begin(std::wstring_view name, const RasterFormat& format) = 0;
+  // Of a folder: the names of all that comes there with it, itself first.
+  virtual std::vector<std::string> begunFiles(const std::wstring&) { return {}; }
   // On the disk, as far as `keep` does not care for that itself: what names it may get there first.
   virtual void save(const std::wstring&) {}
   // Of servers: puts the raster into a table, whose name it answers, and `keep` gets that in place of the path.

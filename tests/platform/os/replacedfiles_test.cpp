@@ -5,6 +5,7 @@
 #include "platform/os/newfile.h"
 #include "platform/os/removedfolder.h"
 #include "platform/os/successor.h"
+#include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/otherdisk.h"
 #include "tests/support/otherpeople.h"
 #include "tests/support/rasters.h"
@@ -30,8 +31,10 @@ bool replaceShapes(const std::wstring&, const std::wstring& file) {
 bool replaceRaster(const std::wstring&, const std::wstring& file) {
   const Place place = Place::at(file.c_str(), L"", DataKind::raster);
   ComPtr<IRasterDataset> saved;
-  return SUCCEEDED(query<IRasterSaveAs>(relief())->SaveAs(place.name(), place.workspace().get(), L"TIFF",
-                                                          nullptr, saved.out()));
+  ReplacedOutputs run(true);
+  const HRESULT result = query<IRasterSaveAs>(relief())->SaveAs(
+      place.name(), place.workspace().get(), file.ends_with(L"tif") ? L"TIFF" : L"BIL", nullptr, saved.out());
+  return SUCCEEDED(run.finish(result, nullptr));
 }
 const Way kWays[] = {
     {"writeFileWhole", "old", DataKind::nothing,
@@ -54,6 +57,7 @@ const Way kWays[] = {
     {"shapefile", "old.shp", DataKind::features, &replaceShapes},
     {"shapefileWithoutEnding", "old", DataKind::features, &replaceShapes},
     {"raster", "old.tif", DataKind::raster, &replaceRaster},
+    {"rasterWithHeader", "old.bil", DataKind::raster, &replaceRaster},
 };
 
 void makeOld(const Way& way, const fs::path& folder) {
@@ -191,6 +195,27 @@ TEST(ReplacedFolders, AreForWhomTheyWereWithTheirFiles) {
       EXPECT_EQ(::access((old / "rows").c_str(), R_OK | W_OK), 0);
       EXPECT_EQ(::access(old.c_str(), W_OK | X_OK), 0);
     });
+}
+
+// Each new raster there has a file of a new name.
+TEST(ReplacedRasters, OfAGeodatabaseAreForWhoeverWorksInIt) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several people";
+  const TemporaryFolder place;
+  const auto write = [&] {
+    writeSized(Place::at((place.path() / "a.gdb" / "heights").wstring().c_str(), L""), DataKind::raster, 3);
+  };
+  ASSERT_EQ(in(place.path(), kOffices), "");
+  as(kAnna, [&] {
+    ::umask(002);
+    const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+    ASSERT_OK(factory->Create(place.path().wstring().c_str(), L"a", nullptr, 0, nullptr));
+    write();
+  });
+  as(kBen, write);
+  as(kAnna, [&] {
+    for (const auto& entry : fs::directory_iterator(place.path() / "a.gdb"))
+      EXPECT_EQ(::access(entry.path().c_str(), R_OK | W_OK), 0) << entry.path();
+  });
 }
 
 TEST_P(ReplacedFiles, AreReplacedOnADriveThatKnowsNoRights) {
