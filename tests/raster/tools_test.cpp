@@ -82,8 +82,14 @@ TEST_F(RasterTools, CodesAreCopiedWithoutMeans) {
   run("gdal_create -q -ot Byte -outsize 6 6 -burn 9 -a_srs EPSG:32633 -a_ullr 500000 5400000 500060 5399940 " +
       file("plain.tif"));
   const std::string open = "/usr/bin/python3 -c 'from osgeo import gdal; f = gdal.Open(\"";
+  const std::string measured =
+      "t = gdal.RasterAttributeTable(); t.SetTableType(gdal.GRTT_ATHEMATIC); t.SetRowCount(1); ";
   const std::string changes[] = {
-      "", "c = gdal.ColorTable(); c.SetColorEntry(9, (1, 2, 3)); b.SetColorTable(c)",
+      "",
+      measured + "t.CreateColumn(\"Histogram\", 1, 1); b.SetDefaultRAT(t)",
+      measured +
+          "t.CreateColumn(\"Class_Names\", 2, 2); t.SetValueAsString(0, 0, \"water\"); b.SetDefaultRAT(t)",
+      "c = gdal.ColorTable(); c.SetColorEntry(9, (1, 2, 3)); b.SetColorTable(c)",
       "b.SetCategoryNames([\"water\", \"wood\"])",
       "t = gdal.RasterAttributeTable(); t.CreateColumn(\"VALUE\", 0, 5); t.SetRowCount(1); b.SetDefaultRAT(t)"};
   gp.put(L"resamplingMethod", L"BILINEAR");
@@ -94,9 +100,10 @@ TEST_F(RasterTools, CodesAreCopiedWithoutMeans) {
         "\", 1); b = f.GetRasterBand(1); b.WriteRaster(0, 0, 3, 6, bytes([1] * 18)); " + change + "'");
     ASSERT_EQ(tool(L"CopyRaster_management", {L"codes.tif", L"copy.tif"}), S_OK) << messages;
     const auto cells = cellsOf("copy.tif");
+    const bool hasCodes = !change.empty() && change.find("Histogram") == change.npos;
     const bool hasMeans = std::ranges::any_of(cells, [](double cell) { return cell > 1 && cell < 9; });
-    EXPECT_EQ(hasMeans, change.empty()) << change;
-    EXPECT_EQ(messages.find("has codes") == std::string::npos, change.empty()) << messages;
+    EXPECT_EQ(hasMeans, !hasCodes) << change;
+    EXPECT_EQ(messages.find("has codes") != std::string::npos, hasCodes) << messages;
   }
 }
 

@@ -145,10 +145,12 @@ class SignedBytes final : public CellSource {
   bool hasMask_;
 };
 
-// One that only counts the cells says nothing of their values.
+// One that only counts the cells says nothing of their values. Some formats call every table one of measured values, also
+// those that give them names.
 bool hasTableOfValues(GDALRasterBandH band) {
   const GDALRasterAttributeTableH table = GDALGetDefaultRAT(band);
-  return table && GDALRATGetRowCount(table) > 0 && GDALRATGetTableType(table) == GRTT_THEMATIC;
+  return table && GDALRATGetRowCount(table) > 0 &&
+         (GDALRATGetTableType(table) == GRTT_THEMATIC || GDALRATGetColOfUsage(table, GFU_Name) >= 0);
 }
 
 Extras extrasOf(GDALDatasetH dataset) {
