@@ -94,6 +94,7 @@ std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
   }
   if (isInMemory(path)) return files;
   std::vector<std::wstring> mayBeThere = worldFilesOf(place);
+  mayBeThere.push_back(place + L".hdr");  // of cells that are cut off, too
   for (const RasterSideFile& side : besideRasters())
     if (side.isBehindName) mayBeThere.push_back(place + std::wstring(side.ending));
   for (const std::wstring& beside : mayBeThere) {

@@ -285,6 +285,12 @@ TEST_F(ForeignRasters, AreRefusedWhenTheyAreCut) {
   // New ones are whole from the start.
   EXPECT_OK(query<IRasterFileWorkspace>(workspace)->CreateRasterDataset(
       L"new.bil", L"BIL", nullptr, 300, 200, 1, 1, 2, PixelU8, nullptr, VARIANT_TRUE, dataset.out()));
+  // They take the place of a cut one with all its files.
+  save(relief().get(), L"old.bil", L"BIL");
+  std::filesystem::resize_file(file("old.bil"), 1000);
+  ReplacedOutputs run(true);
+  save(relief({.columns = 30}).get(), L"old.bil", L"BIL");
+  EXPECT_OK(run.finish(S_OK, nullptr));
 }
 
 }  // namespace
