@@ -24,7 +24,6 @@ using Endings = std::span<const std::string_view>;
 constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr", ".stx"},
                            kOfPlace[] = {".wld"}, kOfTiff[] = {".tfw"}, kOfJpeg[] = {".jgw"},
                            kOfLetters[] = {".cpg"}, kOfMap[] = {".ind"}, kMap[] = {".tab"};
-// What an ".mrf" keeps its cells in.
 constexpr std::string_view kOfTiles[] = {".idx", ".ppg", ".pjg", ".pjp", ".til",
                                          ".pzp", ".pzs", ".ptf", ".lrc"},
                            kTiles[] = {".mrf"};
@@ -246,6 +245,8 @@ bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   // More programs read system files than are known here.
   return !isReadByOthers(dataset, file) && !(endingOf(file) == kOfSystem[0] && isThere(file));
 }
+
+std::span<const std::string_view> partsOfTiles() { return kOfTiles; }
 
 bool isReadWith(const fs::path& dataset, const fs::path& file) {
   const std::string ending = endingOf(file);

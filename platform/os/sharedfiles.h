@@ -7,7 +7,9 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace qiro {
@@ -26,6 +28,9 @@ bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::
 // Whether a file that only lacks the dataset's ending is read with it: what describes cells or shapes says nothing to
 // most pictures.
 bool isReadWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
+
+// An ".mrf" has its cells beside it, in a file for each way of packing them: ".idx", ".pzp". Nobody lists those.
+std::span<const std::string_view> partsOfTiles();
 
 // Throws when a dataset would bring a file that another one in its new place reads too, and finds changed then: a header
 // of cells, or a place on the map. Of coordinate systems `refuseOtherSystem` knows which say the same.

@@ -10,6 +10,7 @@
 #include "platform/base/characters.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
@@ -186,10 +187,6 @@ Extras extrasOf(GDALDatasetH dataset) {
   return extras;
 }
 
-// An MRF file has its cells beside it, in a file for each way of packing them. Nobody lists those, nor what is said
-// of it beside.
-constexpr const char* kMrfParts[] = {".idx", ".ppg", ".pjg", ".pjp", ".til", ".pzp", ".pzs", ".ptf", ".lrc"};
-
 class File final : public RasterFile, public DatasetSource {
  public:
   explicit File(const std::wstring& path) : path_(path), file_(openDataset(path, false)) {
@@ -269,7 +266,7 @@ class File final : public RasterFile, public DatasetSource {
     fs::path part(toUtf8(raster));
     const bool isMrf = part.extension() == ".mrf";
     if (isMrf) add(raster + L".aux.xml");
-    for (const char* const ending : kMrfParts) {
+    for (const std::string_view ending : partsOfTiles()) {
       if (isMrf) add(fromUtf8(part.replace_extension(ending).string()));
     }
     return names;
