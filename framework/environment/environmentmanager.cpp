@@ -65,9 +65,12 @@ HRESULT refuseValue(const String& setting, const Variant& given) {
 // One place may be written in more than one way. Who tries many names looks only where they are alike.
 bool isSameOutput(const String& path, const String& other) {
   if (path.CompareNoCase(other) == 0) return true;
-  const bool isAlike =
-      FileSystemPath(path).GetFile().FindNoCase(FileSystemPath(other).GetBaseName().view()) >= 0;
-  return isAlike && Place::at(path, L"") == Place::at(other, L"");
+  const String name = FileSystemPath(path).GetFile();
+  if (name.FindNoCase(FileSystemPath(other).GetBaseName().view()) < 0) return false;
+  const Place place = Place::at(path, L"");
+  const bool isFile = place.isInFolder();  // where "a" and "a.txt" are two
+  return place == Place::at(other, L"") &&
+         (!isFile || name.CompareNoCase(FileSystemPath(other).GetFile()) == 0);
 }
 
 class EnvironmentManager final

@@ -201,7 +201,7 @@ bool canLockByOpening() {
 }  // namespace
 
 int openBeside(const std::string& name, int flags, int mode) {
-  constexpr int kMoments = 50;
+  constexpr int kMoments = 200;
   const std::string database = databaseOf(name);
   const bool isBeside = !database.empty(), isTheirs = isBeside && mayWrite(database);
   if (isBeside && !isTheirs && errno != ENOENT) flags &= ~O_CREAT;

@@ -140,8 +140,13 @@ TEST_F(SchemaLocks, AwaitTheRightsOfAFileThatSomebodyHasJustMade) {
   for (const std::string& each : {database, file})
     ::close(::open(each.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   ASSERT_EQ(::chmod(database.c_str(), 0666), 0);
+  int ready[2];
+  char mark = 0;
+  ASSERT_EQ(::pipe(ready), 0);
   const pid_t maker = ::fork();
-  if (maker == 0) ::_exit(::usleep(10'000) + ::chmod(file.c_str(), 0666));
+  if (maker == 0)
+    ::_exit(::write(ready[1], "x", 1) == 1 ? ::usleep(10'000) + ::chmod(file.c_str(), 0666) : 1);
+  ASSERT_EQ(::read(ready[0], &mark, 1), 1);
   constexpr uid_t kOther = 61202;
   ASSERT_EQ(::seteuid(kOther), 0);
   store::SchemaLocks ours(file);
