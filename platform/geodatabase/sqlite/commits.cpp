@@ -167,8 +167,9 @@ bool bringAllIntoFile(sqlite3* handle, int attempts) {
   int wanted = -1, all = 0, done = 0;
   for (int i = 0; i < attempts; ++i) {
     if (i > 0) std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    sqlite3_wal_checkpoint_v2(handle, "main", SQLITE_CHECKPOINT_PASSIVE, &all, &done);
-    if (wanted < 0) wanted = all;  // what others write meanwhile is their matter
+    const int result = sqlite3_wal_checkpoint_v2(handle, "main", SQLITE_CHECKPOINT_PASSIVE, &all, &done);
+    if (result != SQLITE_OK) continue;  // somebody else is at it, and may have begun before this one wrote
+    if (wanted < 0) wanted = all;       // what others write meanwhile is their matter
     if (done >= wanted || all < wanted) return true;
   }
   return false;

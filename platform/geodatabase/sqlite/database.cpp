@@ -306,20 +306,19 @@ void Database::open(Mode mode) {
     handle_ = openHandle(name, flags, result, knownSchema_);
     return mode == Mode::open && (result == SQLITE_CANTOPEN || result == SQLITE_READONLY);
   };
-  bool isRefused = needsSideFiles();
-  Look now = look();
-  // Who may only read cannot use a log as long as others begin or end it, which takes them a moment.
-  for (int i = 0; isRefused && now.hasLog && i < kMoments; ++i) {
+  for (int i = 0; needsSideFiles(); ++i) {
+    const Look now = look();
+    // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
+    if (now.hasLog && i == kMoments) break;
     sqlite3_close(handle_);
+    if (!now.hasLog) {
+      handle_ =
+          openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, knownSchema_);
+      lookWhenOpened_ = now;
+      break;
+    }
+    // Who may only read cannot use one as long as others begin or end it, which takes them a moment.
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    isRefused = needsSideFiles(), now = look();
-  }
-  // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
-  if (isRefused && !now.hasLog) {
-    sqlite3_close(handle_);
-    handle_ =
-        openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, knownSchema_);
-    lookWhenOpened_ = now;
   }
   if (result != SQLITE_OK) {
     try {
