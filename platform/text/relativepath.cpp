@@ -60,16 +60,16 @@ bool sameRoot(std::wstring a, std::wstring b) {
   return equalNoCase(a, b);
 }
 
-// A path that links lead into the folder, as it is written through the folder itself; others stay. What lies there may be a
-// link to somewhere else.
+// A path that comes to the folder by a link, as it is written through the folder itself. Links that lead to something in the
+// folder stay: they may lead somewhere else next year.
 String throughFolder(const String& folder, const String& path) {
   if (!folder.StartsWith(L"/") || !path.StartsWith(L"/") || isWrittenIn(path.view(), folder.view()))
     return path;
   const std::wstring base = canonicalPath(folder.view()), whole = plainPath(path.view());
-  for (std::size_t end = whole.size(); end > 0; end = whole.rfind(L'/', end - 1)) {
-    const std::wstring there = canonicalPath(whole.substr(0, end));
-    if (isWrittenIn(there, base))
-      return folder + L"/" + String(there.substr(base.size())) + String(whole.substr(end));
+  for (std::size_t end = 0; end != whole.npos;) {
+    end = whole.find(L'/', end + 1);
+    if (canonicalPath(whole.substr(0, end)) == base)
+      return folder + String(end == whole.npos ? std::wstring() : whole.substr(end));
   }
   return path;
 }

@@ -2,6 +2,7 @@
 
 #include "platform/text/catalogpath.h"
 #include "platform/text/relativepath.h"
+#include "tests/support/environment.h"
 
 namespace qiro {
 namespace {
@@ -81,6 +82,25 @@ TEST(RelativePath, LeavesTheResultWhenThereIsNoWay) {
   EXPECT_FALSE(ConvertToRelativePath(L"/data", L"in_memory\\a", result));
   EXPECT_FALSE(ConvertToFullPath(L"/data", L"..\\..\\a", result));
   EXPECT_EQ(result, L"as it was");
+}
+
+// One that leads to this year's data may lead elsewhere next year, and stays as it is.
+TEST(RelativePath, TakesLinksToTheFolderForTheFolder) {
+  namespace fs = std::filesystem;
+  const test::TemporaryFolder place;
+  fs::create_directories(place.path() / "data/2025");
+  fs::create_directory_symlink(place.path() / "data", place.path() / "link");
+  fs::create_directory_symlink(place.path() / "data/2025", place.path() / "latest");
+  fs::create_directory_symlink(place.path() / "data/2025", place.path() / "data/now");
+  const std::pair<const wchar_t*, const wchar_t*> cases[] = {{L"link/2025/a.csv", L"2025\\a.csv"},
+                                                             {L"link/now/a.csv", L"now\\a.csv"},
+                                                             {L"data/now/a.csv", L"now\\a.csv"},
+                                                             {L"latest/a.csv", L"..\\latest\\a.csv"}};
+  for (const auto& [path, relative] : cases) {
+    String result;
+    EXPECT_TRUE(ConvertToRelativePath(place.file(L"data").c_str(), place.file(path).c_str(), result));
+    EXPECT_EQ(result, relative);
+  }
 }
 
 }  // namespace
