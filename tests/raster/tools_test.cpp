@@ -87,6 +87,7 @@ TEST_F(RasterTools, CodesAreCopiedWithoutMeans) {
   const std::string changes[] = {
       "",
       measured + "t.CreateColumn(\"Histogram\", 1, 1); b.SetDefaultRAT(t)",
+      measured + "t.CreateColumn(\"Class_Names\", 2, 2); b.SetDefaultRAT(t)",
       measured +
           "t.CreateColumn(\"Class_Names\", 2, 2); t.SetValueAsString(0, 0, \"water\"); b.SetDefaultRAT(t)",
       "c = gdal.ColorTable(); c.SetColorEntry(9, (1, 2, 3)); b.SetColorTable(c)",
@@ -100,7 +101,8 @@ TEST_F(RasterTools, CodesAreCopiedWithoutMeans) {
         "\", 1); b = f.GetRasterBand(1); b.WriteRaster(0, 0, 3, 6, bytes([1] * 18)); " + change + "'");
     ASSERT_EQ(tool(L"CopyRaster_management", {L"codes.tif", L"copy.tif"}), S_OK) << messages;
     const auto cells = cellsOf("copy.tif");
-    const bool hasCodes = !change.empty() && change.find("Histogram") == change.npos;
+    const bool isMeasured = change.starts_with(measured) && change.find("water") == change.npos;
+    const bool hasCodes = !change.empty() && !isMeasured;
     const bool hasMeans = std::ranges::any_of(cells, [](double cell) { return cell > 1 && cell < 9; });
     EXPECT_EQ(hasMeans, !hasCodes) << change;
     EXPECT_EQ(messages.find("has codes") != std::string::npos, hasCodes) << messages;

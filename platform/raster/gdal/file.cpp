@@ -146,12 +146,20 @@ class SignedBytes final : public CellSource {
   bool hasMask_;
 };
 
+bool namesValues(GDALRasterAttributeTableH table) {
+  const int names = GDALRATGetColOfUsage(table, GFU_Name), rows = GDALRATGetRowCount(table);
+  for (int row = 0; names >= 0 && row < rows; ++row)
+    if (*GDALRATGetValueAsString(table, row, names)) return true;
+  return false;
+}
+
 // One that only counts the cells says nothing of their values. Some formats call every table one of measured values, also
 // those that give them names.
 bool hasTableOfValues(GDALRasterBandH band) {
   const GDALRasterAttributeTableH table = GDALGetDefaultRAT(band);
-  return table && GDALRATGetRowCount(table) > 0 &&
-         (GDALRATGetTableType(table) == GRTT_THEMATIC || GDALRATGetColOfUsage(table, GFU_Name) >= 0);
+  if (!table || GDALRATGetRowCount(table) == 0) return false;
+  const bool isWhole = !GDALDataTypeIsFloating(GDALGetRasterDataType(band));
+  return GDALRATGetTableType(table) == GRTT_THEMATIC || (isWhole && namesValues(table));
 }
 
 Extras extrasOf(GDALDatasetH dataset) {
