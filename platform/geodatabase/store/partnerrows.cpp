@@ -14,20 +14,13 @@
 namespace qiro::store {
 namespace {
 
-// "1.000" may be a thousand; "0.125" and "1234.125" are none.
-bool hasThousands(std::string_view text) {
-  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-  const std::size_t first = text.find_first_not_of(" +-"), point = text.find('.');
-  if (first == text.npos || point == text.npos || point <= first || point - first > 3 || text[first] == '0')
-    return false;
-  const std::string_view behind = text.substr(point + 1, text.find_last_not_of(' ') - point);
-  return behind.size() == 3 && std::ranges::all_of(behind, isDigit);
-}
-
-// What a text beside a number is plainly: "1E3" may be a house.
+// What a text beside a number is plainly. "1.000" may be a thousand, and "1E3" a house.
 std::optional<double> plainNumber(std::string_view text) {
-  const bool isPlain = text.find_first_not_of("0123456789.+- ") == text.npos && !hasThousands(text);
-  return isPlain ? numberIn(text) : std::nullopt;
+  constexpr std::size_t kThousand = 4;  // letters, with the sign before them
+  if (text.find_first_not_of("0123456789.+- ") != text.npos) return {};
+  const std::size_t point = text.find('.');
+  const bool isOpen = point != text.npos && text.find_last_not_of(' ') + 1 - point == kThousand;
+  return isOpen ? std::nullopt : numberIn(text);
 }
 
 // A key in the form in which it is compared: equal keys have the same, however they are stored.
