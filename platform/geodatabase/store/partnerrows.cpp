@@ -14,15 +14,6 @@
 namespace qiro::store {
 namespace {
 
-// What a text beside a number is plainly. "1.000" may be a thousand, and "1E3" a house.
-std::optional<double> plainNumber(std::string_view text) {
-  constexpr std::size_t kThousand = 4;  // letters, with the sign before them
-  if (text.find_first_not_of("0123456789.+- ") != text.npos) return {};
-  const std::size_t point = text.find('.');
-  const bool isOpen = point != text.npos && text.find_last_not_of(' ') + 1 - point == kThousand;
-  return isOpen ? std::nullopt : numberIn(text);
-}
-
 // A key in the form in which it is compared: equal keys have the same, however they are stored.
 class Key {
  public:
@@ -32,7 +23,7 @@ class Key {
       case KeyKind::number:
         if (cell.kind == Cell::Kind::integer)
           setWhole(cell.integer);
-        else if (const auto number = cell.kind == Cell::Kind::real ? cell.real : plainNumber(cell.data))
+        else if (const auto number = cell.kind == Cell::Kind::real ? cell.real : numberIn(cell.data))
           setReal(*number);
         break;
       case KeyKind::moment:

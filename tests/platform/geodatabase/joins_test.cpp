@@ -198,21 +198,6 @@ TEST_P(Joins, KnowDatesAndGuidsInTexts) {
     EXPECT_TRUE(FAILED(byDay->Search(where(endless).get(), VARIANT_TRUE, rows.out()))) << narrow(endless);
 }
 
-// "1.000" may be a thousand, and "1E3" a house: neither is lot 1 or 1000.
-TEST_P(Joins, TakeTextsForTheNumbersThatTheyPlainlyAre) {
-  const auto signs = createTable(L"signs", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
-                                                       makeField(L"LOT", qiroFieldTypeString, 20)}));
-  const auto places = createTable(L"places", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
-                                                         makeField(L"LOT", qiroFieldTypeDouble)}));
-  for (const wchar_t* const text :
-       {L"1.000", L"1E3", L"inf", L"1000", L"0007", L"-2.5", L"+3.0", L" 4.1250 ", L"-5.125"})
-    add(signs.get(), {{L"LOT", Variant(text)}});
-  for (const double number : {1.0, 1000.0, 7.0, -2.5, 3.0, 4.125, -5.125})
-    add(places.get(), {{L"LOT", Variant(number)}});
-  const auto table = joined(places.get(), related(signs.get(), L"LOT", places.get(), L"LOT").get());
-  EXPECT_EQ(valuesOf(table.get(), field(L"signs", L"LOT").c_str()), "- 1000 0007 -2.5 +3.0  4.1250  -");
-}
-
 TEST_P(Joins, RefuseWhatDoesNotBelongTogether) {
   ComPtr<ITable> table;
   const auto relationship = related(owners.get(), L"ID", owners.get(), L"ID");
