@@ -295,7 +295,7 @@ void setUp(sqlite3* handle) {
 }  // namespace
 
 void Database::open(Mode mode) {
-  constexpr int kMoments = 100;
+  constexpr int kMoments = 20;
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
   if (mode != Mode::memory) refuseForeignJournal(file_);
@@ -309,13 +309,14 @@ void Database::open(Mode mode) {
   for (int i = 0; needsSideFiles(); ++i) {
     const Look now = look();
     // What a log holds would be missing, or half a transaction be there: then SQLite's refusal stands.
-    if (now.hasLog && i == kMoments) break;
+    if (now.hasLog && i >= kMoments) break;
     sqlite3_close(handle_);
     if (!now.hasLog) {
       handle_ =
           openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, knownSchema_);
-      lookWhenOpened_ = now;
-      break;
+      if (result == SQLITE_OK) lookWhenOpened_ = now;
+      if (result == SQLITE_OK || !look().hasLog || i >= kMoments) break;
+      sqlite3_close(handle_);
     }
     // Who may only read cannot use one as long as others begin or end it, which takes them a moment.
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
