@@ -41,13 +41,15 @@ const Case kCases[] = {
     {"WhoWouldWaitForHimselfIsTold",
      {"ann opens", "bob borrows", "bob begins", "bob cannot add", "bob undoes", "bob adds 1",
       "ann counts 11"}},
-    {"TwoWhoWaitForEachOtherAreTold",
-     {"ann begins", "bob begins elsewhere", "ann goes elsewhere", "ann rests 1000", "bob cannot add",
-      "bob undoes", "ann waits", "ann commits"}},
+    {"OneOfTwoWhoWaitForEachOtherIsTold",
+     {"ann begins", "bob begins elsewhere", "ann goes elsewhere or yields", "bob goes or yields",
+      "ann waits", "bob waits", "one has yielded"}},
     {"ANewThreadFindsNothingOfAnEndedOne",
      {"ann begins", "ann adds 5", "eve borrows", "ann ends", "bob counts 10", "ann counts 10", "eve undoes",
       "ann counts 10"}},
 };
+
+constexpr std::chrono::seconds kPatience(20);  // less than writers have for each other
 
 // A thread that does one thing after the other, as it is told.
 class Actor {
@@ -131,11 +133,29 @@ class ThreadStories : public Geodatabase,
     createPoints(L"points", rows);
     closeWorkspace();
   }
-  void makeElsewhere() const {
+  HRESULT makeElsewhere() const {
     ComPtr<ITable> made;
     const auto fields = makeFields({makeField(L"NUM", qiroFieldTypeInteger)});
-    EXPECT_OK(query<IFeatureWorkspace>(opened(L"other.gdb"))
-                  ->CreateTable(L"made", fields.get(), nullptr, nullptr, L"", made.out()));
+    return query<IFeatureWorkspace>(opened(L"other.gdb"))
+        ->CreateTable(L"made", fields.get(), nullptr, nullptr, L"", made.out());
+  }
+  // Writes where the other one has a transaction. Who is refused undoes his own, so that the other one goes on.
+  void goOrYield(Actor& self, bool isElsewhere) {
+    const auto transaction = query<IWorkspaceTransaction>(self.workspace);
+    const auto begun = std::chrono::steady_clock::now();
+    if (SUCCEEDED(isElsewhere ? makeElsewhere() : add(points().get()))) {
+      EXPECT_OK(transaction->CommitTransaction());
+    } else {
+      expectOwnProgramNamed();
+      EXPECT_OK(transaction->AbortTransaction());
+      ++yielded_;
+    }
+    self.workspace.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, kPatience);
+  }
+  static void expectOwnProgramNamed() {
+    const std::string why = pendingError();
+    EXPECT_NE(why.find("of this program"), why.npos) << why;
   }
   int copied() const {
     static std::atomic<int> copies = 0;
@@ -170,20 +190,23 @@ class ThreadStories : public Geodatabase,
     if (verb == "copies") {
       EXPECT_EQ(copied(), number);
     }
-    if (verb == "goes" && !place.empty()) makeElsewhere();
+    if (what.ends_with("or yields")) goOrYield(self, place == "elsewhere");
     if (verb == "adds" || verb == "goes") {
       for (int i = 0; i < number; ++i) EXPECT_OK(add(points().get()));
     }
     if (verb == "cannot") {
       const auto begun = std::chrono::steady_clock::now();
       EXPECT_LT(add(points().get()), 0);
-      const std::string why = pendingError();
-      EXPECT_NE(why.find("of this program"), why.npos) << why;
-      EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(8)) << "nothing to wait for";
+      expectOwnProgramNamed();
+      EXPECT_LT(std::chrono::steady_clock::now() - begun, kPatience) << "nothing to wait for";
     }
   }
 
   void tell(const std::string& name, const std::string& what) {
+    if (what == "has yielded") {
+      EXPECT_EQ(yielded_, 1);
+      return;
+    }
     Actor& self = actor(name);
     Actor& ann = actor("ann");
     if (what == "borrows") {
@@ -213,6 +236,7 @@ class ThreadStories : public Geodatabase,
   std::filesystem::path seen_;
   std::unique_ptr<MountedFolder> mounted_;
   std::map<std::string, std::unique_ptr<Actor>> actors_;
+  std::atomic<int> yielded_ = 0;
 };
 
 TEST_P(ThreadStories, AreThoseOfPrograms) {

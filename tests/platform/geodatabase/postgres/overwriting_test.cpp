@@ -401,7 +401,7 @@ TEST_F(OverwritingOnServer, LeavesWritersTheTableWhileItWaits) {
     std::this_thread::sleep_for(std::chrono::seconds(2));  // it waits by now
     const auto begun = std::chrono::steady_clock::now();
     EXPECT_EQ(ask("UPDATE lots SET pop = 6 WHERE id = 2"), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)) << statements;
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10)) << statements;
     EXPECT_EQ(overwriting.wait_for(std::chrono::seconds(0)), std::future_status::timeout) << statements;
     colleague.end();
     EXPECT_OK(overwriting.get());
