@@ -15,8 +15,8 @@
 #include "platform/geodatabase/place.h"
 #include "platform/gp/valuetext.h"
 #include "platform/gp/writingscripts.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
-#include "platform/os/process.h"
 #include "platform/server/environment.h"
 #include "platform/text/catalogpath.h"
 #include "platform/text/dataformats.h"
@@ -79,9 +79,8 @@ std::size_t stateOf(const fs::path& package) {
 
 // Others may make the same at the same time: the first one counts.
 void makeCopy(const fs::path& package, const fs::path& copy) {
-  const fs::path begun = copy.string() + "." + std::to_string(GetCurrentProcessId());
+  const fs::path begun = nameBeside(copy);
   std::error_code error;
-  fs::remove_all(begun);
   copyFolder(fromUtf8(package.string()), fromUtf8(begun.string()));
   makeWritable(begun);
   fs::rename(begun, copy, error);

@@ -50,11 +50,12 @@ Opened openPlain(const fs::path& file, struct stat& status) {
   return Opened(-1);
 }
 
-std::error_code copyNew(const fs::path& from, const fs::path& to) {
+std::error_code copyNew(const fs::path& from, const fs::path& to, bool& isMade) {
   struct stat status = {};
   const Opened source = openPlain(from, status);
   if (!source) return lastOne();
   Opened target(makeFileForCopy(to, status.st_mode & ALLPERMS));
+  isMade = static_cast<bool>(target);
   // Network drives may say only at the end that they have no room.
   return target && copyAll(source.get(), target.get()) && ::close(target.release()) == 0 ? std::error_code()
                                                                                          : lastOne();
@@ -63,12 +64,13 @@ std::error_code copyNew(const fs::path& from, const fs::path& to) {
 }  // namespace
 
 std::error_code copyPlainFile(const fs::path& from, const fs::path& to) {
-  const std::error_code error = copyNew(from, to);
-  if (error != std::errc::io_error) return error;
-  // What it has written is still there.
-  std::error_code ignored;
-  const bool isFull = fs::space(to.parent_path(), ignored).available == 0;
-  return isFull ? std::make_error_code(std::errc::no_space_on_device) : error;
+  bool isMade = false;
+  std::error_code error = copyNew(from, to, isMade), ignored;
+  // Until it goes, what it has written tells whether the disk is full.
+  if (error == std::errc::io_error && fs::space(to.parent_path(), ignored).available == 0)
+    error = std::make_error_code(std::errc::no_space_on_device);
+  if (error && isMade) fs::remove(to, ignored);
+  return error;
 }
 
 void keepTime(const fs::path& from, const fs::path& to) {

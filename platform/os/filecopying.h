@@ -11,7 +11,7 @@
 
 namespace qiro {
 
-// A new file with the bytes of another one. Its owner may write to it, also where the original is protected. Answers the
+// A new file with the bytes of another one, or none. Its owner may write to it, also where the original is protected. Answers the
 // true reason when it fails: the standard library calls a disk that gets full on the way an I/O error.
 std::error_code copyPlainFile(const std::filesystem::path& from, const std::filesystem::path& to);
 

@@ -204,7 +204,7 @@ std::string toldByNaming(const fs::path& file, const fs::path& dataset) {
   return isNaming ? withLetters(bytes, std::tolower) : std::string();
 }
 
-// Whatever else is called so.
+// Whether the file is this dataset's alone, whatever else is called so.
 bool isNobodyElses(const std::string& file, const fs::path& dataset) {
   const std::string whole = dataset.filename().string(), small = withLetters(file, std::tolower);
   const auto isEnd = [&](std::string_view ending) { return small.ends_with(ending); };

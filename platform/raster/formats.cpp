@@ -146,9 +146,9 @@ bool isRasterFile(std::wstring_view raster) {
 }
 
 std::vector<std::wstring> worldFilesOf(const std::wstring& raster) {
-  const std::size_t dot = raster.rfind(L'.');
+  const std::size_t name = raster.rfind(L'/') + 1, dot = raster.rfind(L'.');
   std::vector<std::wstring> found;
-  if (dot == std::wstring::npos || raster.size() - dot < 3) return found;
+  if (dot == std::wstring::npos || dot < name || raster.size() - dot < 3) return found;
   const std::wstring ending = raster.substr(dot + 1);
   for (std::wstring world :
        {std::wstring{ending.front(), ending.back(), L'w'}, ending + L'w', std::wstring(L"wld")}) {

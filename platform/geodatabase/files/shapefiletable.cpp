@@ -630,6 +630,7 @@ void ShapefileTable::lockSchema(bool exclusive) {
 
 // The attributes are written anew, beside the old ones, and then take their place.
 void ShapefileTable::changeFields(const DbfFile::Changes& changes) {
+  const std::lock_guard lock(mutex_);  // until the new ones are known here
   {
     const Changing change(*this);
     if (!lock_.takeAlone())
@@ -645,7 +646,6 @@ void ShapefileTable::changeFields(const DbfFile::Changes& changes) {
       throw;
     }
   }
-  const std::lock_guard lock(mutex_);
   parts_.attributes = std::make_shared<DbfFile>(base_, mode_);
   if (!changes.widened) describe();  // it is the same field
   lock_.share();

@@ -11,12 +11,12 @@
 
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/sqlite/cancelledwork.h"
+#include "platform/geodatabase/sqlite/databasefile.h"
 #include "platform/geodatabase/sqlite/datefunctions.h"
 #include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/journal.h"
 #include "platform/geodatabase/sqlite/letterfunctions.h"
-#include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/geodatabase/store/sqltext.h"
@@ -295,6 +295,16 @@ void setUp(sqlite3* handle) {
 }  // namespace
 
 void Database::open(Mode mode) {
+  openFile(mode);
+  try {
+    begin(mode);
+  } catch (...) {  // a connection that nobody has would keep the log for good
+    close();
+    throw;
+  }
+}
+
+void Database::openFile(Mode mode) {
   constexpr int kMoments = 20;
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
   int result = SQLITE_OK;
@@ -329,6 +339,10 @@ void Database::open(Mode mode) {
       throw;
     }
   }
+}
+
+// What a new connection knows and can do.
+void Database::begin(Mode mode) {
   number_ = numberOfFile(toUtf8(file_));
   users_ = usersOf(handle_);
   isReadOnly_ = sqlite3_db_readonly(handle_, "main") == 1;

@@ -194,7 +194,7 @@ class Database {
   // it away: then this one ends, until it is needed again. Statements that somebody keeps hold it open.
   void rest();
 
-  // A log lets readers go on while somebody writes (commits.cpp).
+  // A log lets readers go on while somebody writes (takenlog.cpp).
   bool keepsLog() const;
   bool mayTakeLog() const;  // none where there is one, in memory, and on drives that other machines use
   void takeLog();           // before a transaction; not where this connection reads, or others use the file
@@ -218,6 +218,8 @@ class Database {
   };
   Look look() const;
   void open(Mode mode);
+  void openFile(Mode mode);
+  void begin(Mode mode);
   void close();
   void refuseMoved();
   bool isParents() const;

@@ -1,9 +1,10 @@
 // Copies of a whole database, which others may be writing meanwhile.
 #include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
-#include <filesystem>
 #include <memory>
 #include <optional>
 #include <system_error>
@@ -13,6 +14,7 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/randomfile.h"
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/os/filerights.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -30,14 +32,12 @@ void copyPages(sqlite3* from, sqlite3* to, const std::wstring& file) {
     throwSqliteFailure(to, result, file);
 }
 
-// Nobody may do more with a copy than with the original, but for its owner.
-void takeRights(const std::wstring& from, const std::wstring& to) {
-  namespace fs = std::filesystem;
-  const fs::path original = toUtf8(from), copy = toUtf8(to);
-  const fs::perms owner = fs::perms::owner_read | fs::perms::owner_write;
-  std::error_code ignored;  // of file systems that know no rights
-  fs::permissions(copy, fs::status(copy).permissions() & (fs::status(original).permissions() | owner),
-                  ignored);
+// For those who may use the original.
+void makeFile(const std::wstring& original, const std::wstring& copy) {
+  struct stat status = {};
+  if (::stat(toUtf8(original).c_str(), &status) != 0) return;
+  const int made = makeFileForCopy(toUtf8(copy), status.st_mode & ALLPERMS);
+  if (made >= 0) ::close(made);
 }
 
 // While it lives, all that a connection reads is of one state, whoever writes meanwhile.
@@ -126,8 +126,8 @@ void Database::copyTo(const std::wstring& file) {
   RunningTracker::goOn();
   const auto lock = guard();
   needOwnConnection();
+  makeFile(file_, file);
   RandomFile copy(file, RandomFile::Mode::create);
-  takeRights(file_, file);
   fill(copy);
   if (forks_)
     copy.write(kPlaceOfLog, std::string(2, 1));  // that the other file may have just now, and no copy

@@ -12,13 +12,9 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-// So long does somebody wait for others who do nothing, or of whom nothing is known.
-constexpr auto kPatience = 30s;
 // Other processes wake nobody. Many that write in turn would mostly sleep if they asked less often.
 constexpr auto kBetweenQuestions = 1ms, kLater = 20ms;
 constexpr int kOften = 2000;
-// Who waits for a thread is woken, and looks at times whether it goes on at all.
-constexpr auto kBetweenLooks = 100ms;
 constexpr int kBetweenCancels = 16;  // questions
 
 // Of the calling thread.
@@ -77,6 +73,7 @@ void FileUsers::leaves() {
   freed_.notify_all();
 }
 void FileUsers::awaitCalm(Connection connection) {
+  if (WithoutWaiting::isOn()) return;
   constexpr std::chrono::milliseconds kWhileOneWrites = 1s, kWhileOthersRead = 10ms;
   std::unique_lock lock(all()->mutex);
   ++waiting_;

@@ -2,7 +2,7 @@
 // processes wait for each other: SQLite asks until it gets the file. But who ends here wakes those who wait, and they know
 // more: they wait for a thread that goes on as long as it takes, and never for one that waits for them.
 //
-// SQLite's files tell when they are locked and free again (logfiles.cpp), so nobody who writes can forget to say so.
+// SQLite's files tell when they are locked and free again (databasefile.cpp), so nobody who writes can forget to say so.
 #pragma once
 
 #include <atomic>
@@ -49,18 +49,24 @@ class FileUsers {
   std::atomic<bool> hasTakenLog = false;  // one of them, for a file that had none
   // Rows in the log: who has the turn brings them into the file, also for those who wait for it.
   std::atomic<bool> hasLeftRows = false;
-  // For who is about to take it: until nobody writes, for whom he would wait later, and nobody reads, which takes others who open
-  // the file a moment. New readers stay out until keepOut.
+  // Before a connection gives the file a log: waits up to 1 s for who writes, and 10 ms for who reads. Then new readers stay
+  // out until keepOut(nullptr).
   void awaitCalm(Connection connection);
 
-  // For who writes: it goes on, which others wait for; or it comes to its end by itself, however long it does nothing.
+  // The one that writes has done a step: those who wait for it go on waiting.
   void goOn() { steps_.fetch_add(1, std::memory_order_relaxed); }
+  // Its transaction ends with its tool's run: others wait for that, however long it does nothing.
   void comesToItsEnd(bool does) { comesToItsEnd_ = does; }
 
   // For who was refused the file just now, the next time each time: whether it is to ask again. Waits for that.
   bool await(Connection connection, int times);
   // What a thread of this process does there, which keeps the calling one waiting; empty for nothing.
   std::wstring wordsAboutWriter(Connection connection) const;
+
+  // So long does somebody wait for others who do nothing, or of whom nothing is known.
+  static constexpr std::chrono::seconds kPatience{30};
+  // Who waits for a thread is woken, and looks at times whether it goes on at all.
+  static constexpr std::chrono::milliseconds kBetweenLooks{100};
 
  private:
   struct All;

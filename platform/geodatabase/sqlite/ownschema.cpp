@@ -196,31 +196,9 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
   rows.run();
 }
 
-void writeOwnSchema(GeoPackageStore& store, const TableInfo& info) {
-  store.needOwnTables();
+namespace {
+void writeSubtypes(GeoPackageStore& store, const TableInfo& info, bool isNew) {
   Database& database = store.database();
-  Statement table = database.prepare(
-      "INSERT INTO qiro_datasets (table_name, alias, feature_dataset, feature_type, row_class, "
-      "extension_class, subtype_field, default_subtype) VALUES (?, ?, ?, ?, ?, ?, ?, ?) "
-      "ON CONFLICT (table_name) DO UPDATE SET alias = excluded.alias, feature_dataset = "
-      "excluded.feature_dataset, feature_type = excluded.feature_type, row_class = excluded.row_class, "
-      "extension_class = excluded.extension_class, subtype_field = excluded.subtype_field, "
-      "default_subtype = excluded.default_subtype");
-  table.bind(1, info.name)
-      .bind(2, info.alias)
-      .bind(4, std::int64_t{info.featureType})
-      .bind(5, guidText(info.rowClass))
-      .bind(6, guidText(info.extensionClass))
-      .bind(7, info.subtypeField)
-      .bind(8, std::int64_t{info.defaultSubtype});
-  if (!info.featureDataset.empty()) table.bind(3, info.featureDataset);
-  // An update leaves the last id as it was. Where it is the same by chance, rules are removed in vain.
-  const std::int64_t lastId = database.lastId();
-  table.run();
-  const bool isNew = database.lastId() != lastId;
-
-  writeOwnFields(store, info.name, info.fields);
-
   if (!isNew) {
     for (const char* rules : {"qiro_subtypes", "qiro_subtype_rules"})
       database.prepare(std::string("DELETE FROM ") + rules + " WHERE table_name = ?")
@@ -245,6 +223,34 @@ void writeOwnSchema(GeoPackageStore& store, const TableInfo& info) {
       rules.run();
     }
   }
+}
+}  // namespace
+
+void writeOwnSchema(GeoPackageStore& store, const TableInfo& info) {
+  store.needOwnTables();
+  Database& database = store.database();
+  Statement table = database.prepare(
+      "INSERT INTO qiro_datasets (table_name, alias, feature_dataset, feature_type, row_class, "
+      "extension_class, subtype_field, default_subtype) VALUES (?, ?, ?, ?, ?, ?, ?, ?) "
+      "ON CONFLICT (table_name) DO UPDATE SET alias = excluded.alias, feature_dataset = "
+      "excluded.feature_dataset, feature_type = excluded.feature_type, row_class = excluded.row_class, "
+      "extension_class = excluded.extension_class, subtype_field = excluded.subtype_field, "
+      "default_subtype = excluded.default_subtype");
+  table.bind(1, info.name)
+      .bind(2, info.alias)
+      .bind(4, std::int64_t{info.featureType})
+      .bind(5, guidText(info.rowClass))
+      .bind(6, guidText(info.extensionClass))
+      .bind(7, info.subtypeField)
+      .bind(8, std::int64_t{info.defaultSubtype});
+  if (!info.featureDataset.empty()) table.bind(3, info.featureDataset);
+  // An update leaves the last id as it was. Where it is the same by chance, rules are removed in vain.
+  const std::int64_t lastId = database.lastId();
+  table.run();
+  const bool isNew = database.lastId() != lastId;
+
+  writeOwnFields(store, info.name, info.fields);
+  writeSubtypes(store, info, isNew);
 }
 
 }  // namespace qiro::store

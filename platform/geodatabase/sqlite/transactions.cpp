@@ -3,16 +3,13 @@
 #include <chrono>
 
 #include "platform/geodatabase/slowcaller.h"
+#include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 
 namespace qiro::store {
 namespace {
 
 using namespace std::chrono_literals;
-// So long does somebody wait for others who do nothing.
-constexpr auto patience = 30s;
-// Who waits for another thread's transaction hears of its end, and looks so often whether it goes on at all.
-constexpr auto betweenLooks = 100ms;
 // A reader of another thread that does not come to its next row keeps what it holds.
 constexpr auto patienceWithReaders = 1s;
 
@@ -32,11 +29,11 @@ GeoPackageStore::Lock GeoPackageStore::turn() {
   for (OpenReader* reader : readers_)
     if (reader->isOfThisThread()) reader->letGo();
   std::uint64_t seen = turns_;
-  auto deadline = std::chrono::steady_clock::now() + patience;
+  auto deadline = std::chrono::steady_clock::now() + FileUsers::kPatience;
   while (!isOwnTurn()) {
-    database_.stepAside(betweenLooks);
+    database_.stepAside(FileUsers::kBetweenLooks);
     const auto now = std::chrono::steady_clock::now();
-    if (std::exchange(seen, turns_) != turns_) deadline = now + patience;
+    if (std::exchange(seen, turns_) != turns_) deadline = now + FileUsers::kPatience;
     if (now > deadline) {
       throw Failure{HRESULT_FROM_WIN32(33),
                     L"The geodatabase '" + path_ + L"' is being edited by another part of this program."};
@@ -78,7 +75,7 @@ bool isWorthALog(std::uint64_t transactions) {
 
 // SQLite waits for other writers, but not while a reader of this connection holds an older state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
-  const auto deadline = std::chrono::steady_clock::now() + patience;
+  const auto deadline = std::chrono::steady_clock::now() + FileUsers::kPatience;
   // Nobody else may begin while this waits for readers.
   owner_ = workingThread();
   isBeginning_ = true;

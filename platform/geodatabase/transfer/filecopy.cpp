@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <memory>
 
 #include "platform/com/answer.h"
@@ -34,7 +33,6 @@ void copyOrThrow(const fs::path& from, const fs::path& to) {
 }
 
 void copyDatabase(const fs::path& from, const fs::path& to) {
-  std::ofstream{to};  // a path that is not there leads to a file that has its name in other letters
   try {
     store::Database(textOf(from), store::Database::Mode::open).copyTo(textOf(to));
     keepTime(from, to);

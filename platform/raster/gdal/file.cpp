@@ -272,11 +272,10 @@ class File final : public RasterFile, public DatasetSource {
     for (char** name = list; name && *name; ++name) add(fromUtf8(*name));
     CSLDestroy(list);
     fs::path part(toUtf8(raster));
-    const bool isMrf = part.extension() == ".mrf";
-    if (isMrf) add(raster + L".aux.xml");
-    for (const std::string_view ending : partsOfTiles()) {
-      if (isMrf) add(fromUtf8(part.replace_extension(ending).string()));
-    }
+    if (!equalNoCase(fromUtf8(part.extension().string()), L".mrf")) return names;
+    add(raster + L".aux.xml");
+    for (const std::string_view ending : partsOfTiles())
+      add(fromUtf8(part.replace_extension(ending).string()));
     return names;
   }
 

@@ -153,11 +153,14 @@ TEST_F(FileCopy, ThatFailsLeavesNothing) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
 
-TEST_F(FileCopy, IsNotForMoreEyesThanTheOriginal) {
+TEST_F(FileCopy, IsForThoseWhoMayUseTheOriginal) {
   makeAccounts("delete");
-  fs::permissions(path("bank.gpkg"), fs::perms::owner_read);
-  EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
-  EXPECT_EQ(fs::status(path("copy.gpkg")).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  for (const auto& [original, its] : {std::pair(0400, 0600), std::pair(0664, 0664)}) {
+    fs::permissions(path("bank.gpkg"), fs::perms(original));
+    EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
+    EXPECT_EQ(fs::status(path("copy.gpkg")).permissions(), fs::perms(its));
+    fs::remove(path("copy.gpkg"));
+  }
 }
 
 // What links lead to goes along, and a circle of links ends. A stranger's geodatabase gets nothing by them.

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "tests/support/environment.h"
+#include "tests/support/fulldisk.h"
 
 namespace qiro {
 namespace {
@@ -47,6 +48,12 @@ TEST(Files, CopyAndMoveRespectWhatStands) {
   EXPECT_FALSE(RemoveDirectoryW(folder.path().wstring()));
   EXPECT_FALSE(CopyFileW(folder.file(L"none"), b, false));
   EXPECT_EQ(errorText(lastError()), errorText(ENOENT));
+  ASSERT_TRUE(writeFileWhole(a, std::string(1000, 'a')));
+  {
+    const test::FullDisk full(500);
+    EXPECT_FALSE(CopyFileW(a, folder.file(L"half"), true));
+  }
+  EXPECT_FALSE(FileExists(folder.file(L"half")));
   setLastError(EACCES);
   EXPECT_EQ(lastErrorCode(), E_ACCESSDENIED);
   setLastError(ENOMEM);

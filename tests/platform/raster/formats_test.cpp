@@ -86,11 +86,17 @@ INSTANTIATE_TEST_SUITE_P(All, Formats,
                                            FormatCase{L"a.bil", L"BIL", "ENVI", PixelS16, -9999},
                                            FormatCase{L"a.dat", L"ENVI", "ENVI", PixelF64, -9999},
                                            FormatCase{L"a.mrf", L"MRF", "MRF", PixelS16, -9999},
+                                           FormatCase{L"A.MRF", L"MRF", "MRF", PixelS16, -9999},
                                            FormatCase{L"a.png", L"PNG", "PNG", PixelU8, std::nullopt},
                                            FormatCase{L"a.gif", L"GIF", "GIF", PixelU8, std::nullopt},
                                            FormatCase{L"a.bmp", L"BMP", "BMP", PixelU8, std::nullopt},
                                            FormatCase{L"a.jp2", L"JP2", "JP2OpenJPEG", PixelU16,
                                                       std::nullopt}));
+
+TEST(RasterFiles, HaveNoEndingOfTheirFolder) {
+  EXPECT_EQ(worldFilesOf(L"/town.2024/dem"), std::vector<std::wstring>());
+  EXPECT_EQ(worldFilesOf(L"/town.2024/dem.tif").front(), L"/town.2024/dem.tfw");
+}
 
 // Who reads the file of a database's locks and closes it gives away those of this process.
 TEST(RasterFiles, AreFoundWithoutALookIntoDatabases) {

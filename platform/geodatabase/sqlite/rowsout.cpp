@@ -95,6 +95,8 @@ class Reader final : public RowReader, public OpenReader {
     return isFound;
   }
   std::int64_t id() override {
+    Lock lock;
+    if (rests_) lock = store_->database().guard();
     if (!statements_.hasKey()) return noId;
     return along_.inHand().empty() ? rows_.integer(0) : along_.inHand()[0].integer;
   }
@@ -207,15 +209,15 @@ class Reader final : public RowReader, public OpenReader {
     if (choice_) choose();
     const bool isSlow = !isStable_ && statements_.hasKey() && SlowCaller::isHere();
     if (from_ == From::table && !isSlow) return;
-    const bool keepsLog = database.keepsLog() && !isSlow;
-    keepsOut_ = !keepsLog && isInFile();
+    const bool mayStand = database.keepsLog() && !isSlow;  // at a row, without keeping others out
+    keepsOut_ = !mayStand && isInFile();
     if (isSlow && keepsOut_ && from_ == From::table) keepAll();
     if (from_ == From::table) return;
     keepState();  // a transaction may end before the rows do
     if (chosen_.size() > 1 && (isStable_ || keepsOut_)) last_ = lastRow(database, statements_.table());
     // Those who search read on in it, where that keeps nobody from writing.
-    keepsState_ = state_ && keepsLog && !isStable_;
-    if (!isStable_ && !keepsLog && chosen_.size() > 1 && from_ != From::ofMoment) keepMoment();
+    keepsState_ = state_ && mayStand && !isStable_;
+    if (!isStable_ && !mayStand && chosen_.size() > 1 && from_ != From::ofMoment) keepMoment();
     // Else others may begin to read in the same one, until the second row.
     if (isSlow && keepsOut_ && !keepsState_ && !along_.isEmpty()) state_ = {};
     if ((isListed_ || statements_.isOrdered()) && chosen_.size() > kFewRows) pages_ = database.keepAllPages();

@@ -1,5 +1,6 @@
-// SQLite writes and reads its log, the file "-wal", in pieces of 24 bytes and of a page. The files that it
-// gets here hand many pieces on at once, which saves a large copy a tenth of its time and more.
+// The file of a database as SQLite gets it from us: its locks know the threads of this process (fileusers.h), its log is
+// written in large pieces (gatheredlog.h), and it changes between a file with a log and one without as nobody else can see
+// (LogExchange).
 //
 //   sqlite3_open_v2(name, &handle, flags, filesWithGatheredLogs());
 #pragma once

@@ -15,8 +15,8 @@
 #include <thread>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/databasefile.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
-#include "platform/geodatabase/sqlite/logfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/fileturn.h"
 #include "platform/os/utf8.h"
@@ -198,8 +198,11 @@ bool Database::giveLogBack() {
   lookForWrites();
   putJournal("OFF");
   if (keepsLog()) return false;
+  // SQLite goes on with its pages, also where others have written since the look: the next rows here would undo theirs.
+  const bool isAsBefore = exchange.isAsBefore();
+  if (!isAsBefore) sqlite3_db_release_memory(handle_);
   putJournal("DELETE");
-  noteExchange(exchange.isAsBefore());
+  noteExchange(isAsBefore);
   hasTakenLog_ = users_->hasTakenLog = false;
   sqlite3_exec(handle_, "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr);
   return true;
