@@ -137,10 +137,14 @@ int awaitOthers(void* itself, int times) {
   return asksAgain;
 }
 
-// Nobody else uses the log when it is taken away.
+// Nobody else uses the log when it is taken away, and the file has all that it had. Who may only read cannot use a log without
+// its index, which goes first: if this process dies in between, an empty one tells him that there is nothing in it.
 int leaveIndex(sqlite3_file* file, int isTakenAway) {
   auto& database = of<DatabaseFile>(file);
   database.endedWith = transactionsIn(database);
+  std::error_code ignored;
+  if (isTakenAway && database.log)
+    std::filesystem::resize_file(std::string(database.name) + "-wal", 0, ignored);
   return database.system.xShmUnmap(file, isTakenAway);
 }
 
