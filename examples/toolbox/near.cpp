@@ -13,6 +13,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
@@ -93,7 +94,8 @@ class Near final : public Object<GPFunctionBase> {
       const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
       Layer inputs = openLayer(values, kFeatures, utilities.get(), environments),
             candidates = openLayer(values, kNearFeatures, utilities.get(), nullptr);
-      const bool isSameClass = isSameObject(inputs.features, candidates.features);
+      const bool isSameClass =
+          isSameObject(firstTableOf(inputs.features.get()), firstTableOf(candidates.features.get()));
       ComPtr<ISpatialReference> reference = GetOutputSpatialRef(environments);
       const std::vector references{referenceOf(inputs), referenceOf(candidates)};
       WarnOfUnknownSystems(references, messages);
@@ -109,7 +111,7 @@ class Near final : public Object<GPFunctionBase> {
         onEarth.emplace(*coordinateSystemOf(reference.get()));
       if (!index.Create(0, true, true, nullptr, true)) check(E_FAIL);
       forEachShape(candidates, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
-        const std::int32_t number = candidates.numbers.of(id);
+        const auto number = static_cast<std::int32_t>(candidates.numbers.of(id));
         if (onEarth) return onEarth->add(number, shape);
         if (!index.AddFeature(number, shape)) check(E_FAIL);
       });
@@ -134,7 +136,7 @@ class Near final : public Object<GPFunctionBase> {
       RowNumbers& numbers = (isSameClass ? candidates : inputs).numbers;
       index.SetIds(&numbers, &candidates.numbers);
       forEachShape(inputs, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {
-        const std::int32_t number = numbers.of(id);
+        const auto number = static_cast<std::int32_t>(numbers.of(id));
         const std::int32_t excluded = isSameClass ? number : -1;
         if (onEarth) return onEarth->writeNearest(shape, number, excluded, radius, index);
         writeNearest(index, number, shape, excluded, radius);

@@ -13,13 +13,13 @@ namespace {
 constexpr int kReadingSelecting = 5201, kProjectingSelecting = 5202, kReadingInput = 5203,
               kProjectingInput = 5204, kFinalSelection = 5205;
 
-// Sorts `ids` and gives all lists the same order.
+// Sorts `rows` and gives all lists the same order.
 template <class... Lists>
-void sortByIds(std::vector<std::int32_t>& ids, Lists&... lists) {
-  if (std::ranges::is_sorted(ids)) return;
-  std::vector<std::uint32_t> order(ids.size());
+void sortByRows(std::vector<RowNumber>& rows, Lists&... lists) {
+  if (std::ranges::is_sorted(rows)) return;
+  std::vector<std::uint32_t> order(rows.size());
   std::iota(order.begin(), order.end(), 0U);
-  std::ranges::sort(order, {}, [&](std::uint32_t i) { return ids[i]; });
+  std::ranges::sort(order, {}, [&](std::uint32_t i) { return rows[i]; });
   const auto arrange = [&](auto& list) {
     std::decay_t<decltype(list)> arranged;
     arranged.reserve(list.size());
@@ -27,14 +27,14 @@ void sortByIds(std::vector<std::int32_t>& ids, Lists&... lists) {
     list = std::move(arranged);
   };
   (arrange(lists), ...);
-  arrange(ids);
+  arrange(rows);
 }
 
 // A shape that no repair makes comparable takes no part: false, and its side names it.
-bool isPossible(LocationSide& side, std::int32_t id, auto step) {
+bool isPossible(LocationSide& side, RowNumber row, auto step) {
   const HRESULT result = answer(step);
   if (result != E_FAIL) return check(result), true;
-  side.leaveOut(id, std::wstring(takeErrorText().view()));
+  side.leaveOut(row, std::wstring(takeErrorText().view()));
   return false;
 }
 
@@ -85,7 +85,7 @@ void LocationSearch::run(bool allPairs) {
     if (polygon == PolygonGrid::kUndecided) {
       load({input_.box(), input_.number()});
     } else if (polygon != PolygonGrid::kNone && surroundings_.inside) {
-      pairs_.push_back({input_.number(), ids_[polygon]});
+      pairs_.push_back({input_.number(), rows_[polygon]});
     }
     if (loadShapes_.points() >= limits_.load || candidates_.size() >= limits_.load) testLoad();
   }
@@ -103,7 +103,7 @@ void LocationSearch::meet(Input& input) {
     if (!mayRelate(input.box, boxes_[i])) return true;
     if (!isSurelyNear(input.box, boxes_[i])) return met_.push_back(i), true;
     input.selected = true;
-    pairs_.push_back({input.id, ids_[i]});
+    pairs_.push_back({input.row, rows_[i]});
     return false;
   });
   input.most *= 8;
@@ -136,11 +136,11 @@ void LocationSearch::readSelecting() {
     if (!area_.IsEmpty() && area_.Disjoint(selecting_.box())) continue;
     const bool fits = heldShapes_.points() < limits_.held;
     if (fits && !selecting_.hasShape()) continue;
-    ids_.push_back(selecting_.number());
+    rows_.push_back(selecting_.number());
     boxes_.push_back(selecting_.box());
     shapes_.push_back(fits ? heldShapes_.add(selecting_.shape()) : kNotHeld);
   }
-  sortByIds(ids_, boxes_, shapes_);
+  sortByRows(rows_, boxes_, shapes_);
 }
 
 PolygonGrid LocationSearch::pictureSelecting() {
@@ -242,7 +242,7 @@ void LocationSearch::testCandidates(const PolygonGrid& picture) {
   std::ranges::sort(candidates_, {},
                     [](const Candidate& each) { return std::pair(each.selecting, each.input); });
   progress_.start(kFinalSelection, static_cast<std::int32_t>(candidates_.size()));
-  std::vector<std::int32_t> toRead;
+  std::vector<RowNumber> toRead;
   for (auto from = candidates_.cbegin(), to = from; from != candidates_.cend(); from = to) {
     const std::uint32_t selecting = from->selecting;
     while (to != candidates_.cend() && to->selecting == selecting) ++to;
@@ -250,10 +250,10 @@ void LocationSearch::testCandidates(const PolygonGrid& picture) {
     if (polygon != PolygonGrid::kUndecided) {
       if (polygon != PolygonGrid::kNone && surroundings_.around) {
         load_[polygon].selected = true;
-        pairs_.push_back({load_[polygon].id, ids_[selecting]});
+        pairs_.push_back({load_[polygon].row, rows_[selecting]});
       }
     } else if (shapes_[selecting] == kNotHeld) {
-      toRead.push_back(ids_[selecting]);
+      toRead.push_back(rows_[selecting]);
     } else {
       heldShapes_.read(shapes_[selecting], selectingShape_);
       test(selectingShape_, {from, to});
@@ -261,8 +261,8 @@ void LocationSearch::testCandidates(const PolygonGrid& picture) {
   }
   if (!toRead.empty()) selecting_.find(toRead);
   while (!toRead.empty() && selecting_.next()) {
-    const auto place = std::ranges::lower_bound(ids_, selecting_.number());
-    const auto selecting = static_cast<std::uint32_t>(place - ids_.begin());
+    const auto place = std::ranges::lower_bound(rows_, selecting_.number());
+    const auto selecting = static_cast<std::uint32_t>(place - rows_.begin());
     const auto [from, to] = std::ranges::equal_range(candidates_, selecting, {}, &Candidate::selecting);
     if (from != to && selecting_.hasShape()) test(selecting_.shape(), {from, to});
   }
@@ -278,7 +278,7 @@ bool LocationSearch::isLarge(const Candidate& candidate) const {
 }
 
 void LocationSearch::test(const Shape& selecting, std::span<const Candidate> candidates) {
-  const std::int32_t selectingId = ids_[candidates.front().selecting];
+  const RowNumber selectingRow = rows_[candidates.front().selecting];
   std::optional<SelectingShape> shape;
   for (const Candidate& candidate : candidates) {
     if (isLarge(candidate)) {
@@ -288,14 +288,14 @@ void LocationSearch::test(const Shape& selecting, std::span<const Candidate> can
     progress_.step();
     Input& input = load_[candidate.input];
     if (input.selected && !allPairs_) continue;
-    if (!shape && !isPossible(selecting_, selectingId, [&] { shape.emplace(selecting, relationship_); }))
+    if (!shape && !isPossible(selecting_, selectingRow, [&] { shape.emplace(selecting, relationship_); }))
       return;
     loadShapes_.read(candidate.input, inputShape_);
     bool isSelected = false;
-    isPossible(input_, input.id, [&] { isSelected = shape->selects(inputShape_); });
+    isPossible(input_, input.row, [&] { isSelected = shape->selects(inputShape_); });
     if (!isSelected) continue;
     input.selected = true;
-    pairs_.push_back({input.id, selectingId});
+    pairs_.push_back({input.row, selectingRow});
   }
 }
 
@@ -310,16 +310,16 @@ void LocationSearch::testLarge() {
     if (std::exchange(ready, candidate.input) != candidate.input) {
       shape.reset();
       loadShapes_.read(candidate.input, inputShape_);
-      isPossible(input_, input.id, [&] { shape.emplace(inputShape_, *converse_); });
+      isPossible(input_, input.row, [&] { shape.emplace(inputShape_, *converse_); });
     }
     if (!shape) continue;
     heldShapes_.read(shapes_[candidate.selecting], selectingShape_);
     bool isSelected = false;
-    const std::int32_t selectingId = ids_[candidate.selecting];
-    isPossible(selecting_, selectingId, [&] { isSelected = shape->selects(selectingShape_); });
+    const RowNumber selectingRow = rows_[candidate.selecting];
+    isPossible(selecting_, selectingRow, [&] { isSelected = shape->selects(selectingShape_); });
     if (!isSelected) continue;
     input.selected = true;
-    pairs_.push_back({input.id, selectingId});
+    pairs_.push_back({input.row, selectingRow});
   }
   large_.clear();
 }

@@ -15,7 +15,6 @@
 #include <optional>
 
 #include "platform/geometry/boxindex.h"
-#include "qiro/overlay/selectbylocation.h"
 #include "src/overlay/locationprogress.h"
 #include "src/overlay/locationside.h"
 #include "src/overlay/polygongrid.h"
@@ -38,7 +37,7 @@ class LocationSearch {
 
   // Either every related pair, or one for each input feature that has any.
   void run(bool allPairs);
-  const std::vector<qiroRelationPair>& pairs() const { return pairs_; }
+  const std::vector<RelatedRows>& pairs() const { return pairs_; }
 
  private:
   static constexpr std::uint32_t kNotHeld = 0xFFFFFFFF;
@@ -48,7 +47,7 @@ class LocationSearch {
   };
   struct Input {  // its shape has the same number in loadShapes_
     WKSEnvelope box;
-    std::int32_t id;
+    RowNumber row;
     std::uint32_t asked = 0;  // of the selecting boxes that meet it
     std::uint32_t most = 8;   // to be tested in the next round
     bool selected = false;
@@ -80,7 +79,7 @@ class LocationSearch {
   LocationLimits limits_;
   bool allPairs_ = false;
 
-  std::vector<std::int32_t> ids_;  // of the selecting features, ascending
+  std::vector<RowNumber> rows_;  // of the selecting features, ascending
   std::vector<WKSEnvelope> boxes_;
   std::vector<std::uint32_t> shapes_;  // numbers in heldShapes_, or kNotHeld
   ShapePool heldShapes_;
@@ -91,7 +90,7 @@ class LocationSearch {
   std::optional<BoxIndex> tree_;  // of the selecting boxes
   std::vector<std::uint32_t> met_;
   Shape selectingShape_, inputShape_;  // under test
-  std::vector<qiroRelationPair> pairs_;
+  std::vector<RelatedRows> pairs_;
 };
 
 }  // namespace qiro

@@ -111,11 +111,11 @@ void LocationSide::find(const WKSEnvelope& area) {
   search(filter.get());
 }
 
-void LocationSide::find(const std::vector<std::int32_t>& numbers) {
+void LocationSide::find(const std::vector<RowNumber>& numbers) {
   const auto filter = filterFor(CLSID_QueryFilter);
   if (hasIds_) {
     SortedIds ids;
-    for (const std::int32_t number : numbers) ids.add(idOf(number));
+    for (const RowNumber number : numbers) ids.add(idOf(number));
     check(query<IFilterFIDSet>(filter)->putref_FIDSet(make<FIDSet>(std::move(ids)).get()));
   } else {
     wanted_ = numbers;
@@ -126,7 +126,7 @@ void LocationSide::find(const std::vector<std::int32_t>& numbers) {
 
 void LocationSide::search(IQueryFilter* filter) {
   feature_.reset(), geometry_.reset(), cursor_.reset();
-  number_ = -1;
+  place_ = -1;
   if (selection_) {
     ComPtr<ICursor> rows;
     BString shown;  // some may be hidden since they were selected
@@ -156,7 +156,7 @@ bool LocationSide::next() {
       if (std::ranges::binary_search(passedOver_, id)) continue;
       number_ = numbers_.of(id);
     } else {
-      ++number_;
+      number_ = RowNumber(++place_);
       if (!wanted_.empty() && !std::ranges::binary_search(wanted_, number_)) continue;
     }
     if (taken_ && !isAnswered(readShape())) continue;
@@ -192,7 +192,7 @@ bool LocationSide::hasShape() {
   return isSound;
 }
 
-void LocationSide::leaveOut(std::int32_t number, const std::wstring& reason) {
+void LocationSide::leaveOut(RowNumber number, const std::wstring& reason) {
   constexpr std::size_t kMostNamed = 20;
   if (leftOut_.size() > kMostNamed || !leftOut_.insert(number).second) return;
   BString name;
@@ -200,8 +200,8 @@ void LocationSide::leaveOut(std::int32_t number, const std::wstring& reason) {
   const std::wstring layer = L"'" + std::wstring(name.view()) + L"'";
   if (leftOut_.size() > kMostNamed)
     return warn(L"More features of " + layer + L" take no part in the selection.");
-  warn(L"Feature " + std::to_wstring(hasIds_ ? idOf(number) : number + 1) + L" of " + layer +
-       L" takes no part in the selection. " + reason);
+  warn(L"Feature " + std::to_wstring(hasIds_ ? idOf(number) : static_cast<std::int64_t>(number) + 1) +
+       L" of " + layer + L" takes no part in the selection. " + reason);
 }
 
 ComPtr<IQueryFilter> LocationSide::definition() const {

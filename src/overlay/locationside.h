@@ -19,6 +19,12 @@
 
 namespace qiro {
 
+// Of two sides.
+struct RelatedRows {
+  RowNumber input, selecting;
+  friend auto operator<=>(const RelatedRows&, const RelatedRows&) = default;
+};
+
 class LocationSide {
  public:
   // `selection`: only these; may be null.
@@ -40,17 +46,17 @@ class LocationSide {
 
   // Starts over with the features whose boxes meet the area, and maybe others; an empty area is everywhere.
   void find(const WKSEnvelope& area);
-  void find(const std::vector<std::int32_t>& numbers);
+  void find(const std::vector<RowNumber>& numbers);
   void passOver(ISelectionSet* features);  // from now on
   bool next();                             // false at the end; features without a shape are passed over
   // False, with a warning, for a shape that is damaged or cannot be shown in the common system.
   bool hasShape();
   // Names a feature that takes no part, once.
-  void leaveOut(std::int32_t number, const std::wstring& reason);
+  void leaveOut(RowNumber number, const std::wstring& reason);
 
-  // What a search remembers of the current feature. In a view it is the place in the order.
-  std::int32_t number() const { return number_; }
-  std::int64_t idOf(std::int32_t number) const { return numbers_.keyOf(number); }
+  // What a search remembers the current feature by. Of a view it is the place in the order, and there is no id.
+  RowNumber number() const { return number_; }
+  std::int64_t idOf(RowNumber number) const { return numbers_.keyOf(number); }
   bool hasIds() const { return hasIds_; }
   const WKSEnvelope& box() const { return box_; }
   const Shape& shape();  // after hasShape()
@@ -72,8 +78,8 @@ class LocationSide {
   std::vector<std::int64_t> passedOver_;  // ids, ascending
   RowNumbers numbers_;
   bool hasIds_ = true;
-  std::vector<std::int32_t> wanted_;  // numbers in a view, ascending; empty for all
-  std::set<std::int32_t> leftOut_;
+  std::vector<RowNumber> wanted_;  // numbers in a view, ascending; empty for all
+  std::set<RowNumber> leftOut_;
   BString shapeField_;
   BString fields_;  // the id and the shape
   qiroGeometryType type_ = qiroGeometryNull;
@@ -82,7 +88,8 @@ class LocationSide {
   ComPtr<IFeatureCursor> cursor_;
   ComPtr<IFeature> feature_;
   ComPtr<IGeometry> geometry_;
-  std::int32_t number_ = -1;
+  std::int32_t place_ = -1;  // in the order of a view
+  RowNumber number_{};
   WKSEnvelope box_;
 };
 

@@ -92,19 +92,19 @@ NearestPairs findNearest(LocationSide& input, LocationSide& selecting,
   near.Expand(limit, limit, false);
   if (!area.IsEmpty()) near = area;
   if (area.IsEmpty() && closest) near = areaOfNearest(*index, input, selecting, near, limit, reference);
-  forEach(selecting, near, kReadingSelecting, [&](std::int32_t id, IGeometry* shape) {
-    index->add_feature(id, 0, shape);
+  forEach(selecting, near, kReadingSelecting, [&](RowNumber row, IGeometry* shape) {
+    index->add_feature(static_cast<std::int32_t>(row), 0, shape);
     any = true;
   });
   NearestPairs found;
   if (!any) return found;
   index->finish_adding_features();
   KNN_index_base::Iterator_short nearest;
-  forEach(input, area, kFinalSelection, [&](std::int32_t id, IGeometry* shape) {
+  forEach(input, area, kFinalSelection, [&](RowNumber row, IGeometry* shape) {
     index->search_neighbourhood(shape, -1, -1, closest || !relationship.allPairs ? 1 : -1, limit, nearest);
     while (nearest.has_next()) {
       const KNN_index_base::KNN_result_short result = nearest.next();
-      found.pairs.push_back({id, result.id});
+      found.pairs.push_back({row, RowNumber(result.id)});
       found.distances.push_back(result.distance / unit);
     }
   });

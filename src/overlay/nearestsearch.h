@@ -6,7 +6,6 @@
 // The selecting features lie in a nearest-neighbour index, the input features stream past it.
 #pragma once
 
-#include "qiro/overlay/selectbylocation.h"
 #include "src/overlay/locationprogress.h"
 #include "src/overlay/locationside.h"
 #include "src/overlay/relationship.h"
@@ -20,8 +19,8 @@ struct NearestRelationship {
 };
 
 struct NearestPairs {
-  std::vector<qiroRelationPair> pairs;  // by input feature, the nearest first
-  std::vector<double> distances;        // of each, in the same unit
+  std::vector<RelatedRows> pairs;  // by input feature, the nearest first
+  std::vector<double> distances;   // of each, in the same unit
 };
 
 bool asksForNearest(const Relationship& relationship);

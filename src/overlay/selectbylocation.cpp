@@ -91,8 +91,12 @@ double heightUnitOf(ISpatialReference* reference, const LocationSide& input, con
   return (std::isnan(metres) ? (degrees ? 1 : across) : metres) / across;
 }
 
-NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allPairs) {
-  LocationSide selecting(request.selecting, request.selectingSelection.get(), request.reference);
+LocationSide selectingSide(const Request& request) {
+  return LocationSide(request.selecting, request.selectingSelection.get(), request.reference);
+}
+
+NearestPairs relatedRows(const Request& request, LocationSide& input, LocationSide& selecting,
+                         bool allPairs) {
   Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
   qiroGeometryType selectingType = selecting.type();
   if (request.inSpace) {
@@ -119,12 +123,6 @@ NearestPairs relatedPairs(const Request& request, LocationSide& input, bool allP
     search.run(allPairs);
     found.pairs = search.pairs();
   }
-  if (!allPairs) return found;
-  needIds(input, request.input), needIds(selecting, request.selecting);
-  for (qiroRelationPair& pair : found.pairs) {
-    pair.left = objectIdOf(input.idOf(pair.left));
-    pair.right = objectIdOf(selecting.idOf(pair.right));
-  }
   return found;
 }
 
@@ -133,31 +131,14 @@ ComPtr<ISelectionSet> foundFeatures(const Request& request) {
   needIds(input, request.input);
   if (request.resultKind == qiroSelectionResultAdd && request.inputSelection)
     input.passOver(request.inputSelection.get());
-  std::vector<std::int32_t> ids;
-  SortedIds all;  // as the store has them
-  for (const qiroRelationPair& pair : relatedPairs(request, input, false).pairs) {
-    if (!ids.empty() && ids.back() == pair.left) continue;
-    ids.push_back(pair.left);
-    all.add(input.idOf(pair.left));
-  }
-  auto found = emptySelection(request.input, input.features());
-  if (ids.empty()) return found;
-  if (all.list().back() > INT32_MAX) {  // a layer's own selection has no room for them
-    ComPtr<ITable> table;
-    check(found->get_Target(table.out()));
-    return selectionIn(*table, make<FIDSet>(std::move(all)).get());
-  }
-  check(found->AddList(static_cast<std::int32_t>(ids.size()), ids.data()));
-  return found;
-}
-
-ComPtr<ISelectionSet> combined(const Request& request, ComPtr<ISelectionSet> found) {
-  constexpr qiroSetOperation operations[] = {qiroSetUnion, qiroSetUnion, qiroSetDifference,
-                                             qiroSetIntersection, qiroSetSymDifference};
-  if (request.resultKind == qiroSelectionResultNew || !request.inputSelection) return found;
-  ComPtr<ISelectionSet> result;
-  check(request.inputSelection->Combine(found.get(), operations[request.resultKind], result.out()));
-  return result;
+  SortedIds ids;
+  LocationSide selecting = selectingSide(request);
+  for (const RelatedRows& pair : relatedRows(request, input, selecting, false).pairs)
+    ids.add(input.idOf(pair.input));
+  const auto none = emptySelection(request.input, input.features());
+  ComPtr<ITable> table;
+  check(none->get_Target(table.out()));
+  return selectionIn(*table, make<FIDSet>(std::move(ids)).get());
 }
 
 template <class T>
@@ -167,6 +148,31 @@ std::unique_ptr<BlockArray<T>> blocksOf(const std::vector<T>& list) {
     if (!blocks->Add(each)) throw std::bad_alloc();
   }
   return blocks;
+}
+
+void answerPairs(const Request& request, SelectByLocation::Pairs** pairs,
+                 SelectByLocation::Distances** distances) {
+  LocationSide input(request.input, request.inputSelection.get(), request.reference);
+  LocationSide selecting = selectingSide(request);
+  const NearestPairs found = relatedRows(request, input, selecting, true);
+  needIds(input, request.input), needIds(selecting, request.selecting);
+  std::vector<qiroRelationPair> related;
+  for (const RelatedRows& pair : found.pairs)
+    related.push_back({objectIdOf(input.idOf(pair.input)), objectIdOf(selecting.idOf(pair.selecting))});
+  const bool asksNearest = asksForNearest({request.method, request.distance});
+  if (!asksNearest) std::ranges::sort(related);  // ids and numbers may have other orders
+  auto list = blocksOf(related);
+  if (distances && asksNearest) *distances = blocksOf(found.distances).release();
+  *pairs = list.release();
+}
+
+ComPtr<ISelectionSet> combined(const Request& request, ComPtr<ISelectionSet> found) {
+  constexpr qiroSetOperation operations[] = {qiroSetUnion, qiroSetUnion, qiroSetDifference,
+                                             qiroSetIntersection, qiroSetSymDifference};
+  if (request.resultKind == qiroSelectionResultNew || !request.inputSelection) return found;
+  ComPtr<ISelectionSet> result;
+  check(request.inputSelection->Combine(found.get(), operations[request.resultKind], result.out()));
+  return result;
 }
 
 bool isInSpace(std::int32_t method) {
@@ -234,15 +240,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
       check(query<IGeometry>(area)->Project(working.get()));
       request.area = envelopeOf(area.get());
     }
-    if (pairs) {
-      LocationSide side(input, request.inputSelection.get(), working.get());
-      const NearestPairs found = relatedPairs(request, side, true);
-      auto list = blocksOf(found.pairs);
-      if (distances && asksForNearest({request.method, request.distance}))
-        *distances = blocksOf(found.distances).release();
-      *pairs = list.release();
-      return S_OK;
-    }
+    if (pairs) return answerPairs(request, pairs, distances), S_OK;
     const bool needsSelection =
         resultKind == qiroSelectionResultSubtract || resultKind == qiroSelectionResultAnd;
     if (needsSelection && !request.inputSelection)

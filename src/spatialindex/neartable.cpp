@@ -19,7 +19,7 @@ bool isNearer(const NearMatch& a, const NearMatch& b) {
 }
 
 Variant idOf(const RowNumbers* numbers, std::int32_t number) {
-  const std::int64_t id = numbers ? numbers->keyOf(number) : number;
+  const std::int64_t id = numbers ? numbers->keyOf(RowNumber(number)) : number;
   if (id == number) return number;
   Variant large;
   large.vt = VT_I8, large.llVal = id;

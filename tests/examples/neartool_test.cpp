@@ -4,7 +4,10 @@
 #include <numbers>
 #include <sstream>
 
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geometry/operations.h"
 #include "platform/gp/scriptobject.h"
 #include "qiro/support/latebound.h"
@@ -92,6 +95,34 @@ TEST_F(NearTool, FindsWhatBruteForceFinds) {
   ASSERT_LT(within, cities.size());  // some lie off the coasts
   run(L"Near_sample", {L"cities", L"countries", L"nearest", 500.0});
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM nearest"), std::to_string(within));
+}
+
+// Layers that show a class in their own ways, with joins, show the same features: none is near to itself.
+TEST_F(NearTool, FindsOthersInLayersWithJoins) {
+  const auto joined = [&](const wchar_t* name) {
+    BString id;
+    ComPtr<IFeatureClass> cities;
+    ComPtr<IRelationshipClass> toItself;
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    EXPECT_OK(features->OpenFeatureClass(L"cities", cities.out()));
+    EXPECT_OK(cities->get_OIDFieldName(id.out()));
+    EXPECT_OK(layer->putref_FeatureClass(cities.get()));
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(cities).get(), id,
+                                          query<IObjectClass>(cities).get(), id, L"", L"",
+                                          qiroRelCardinalityOneToMany, toItself.out()));
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(toItself.get(), qiroLeftOuterJoin));
+    EXPECT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(name).c_str()));
+    return folder.file(name);
+  };
+  const std::wstring one = joined(L"one.lyr"), other = joined(L"other.lyr"), plain = L"cities";
+  const auto nearest = [&](const std::wstring& inputs, const std::wstring& nearOnes) {
+    run(L"Near_sample", {inputs.c_str(), nearOnes.c_str(), L"nearest"});
+    return askSqlite(file(), "SELECT IN_FID, NEAR_FID FROM nearest ORDER BY IN_FID");
+  };
+  const std::string expected = nearest(plain, plain);
+  for (const auto& [inputs, nearOnes] : {std::pair(one, plain), {plain, one}, {one, one}, {one, other}})
+    EXPECT_EQ(nearest(inputs, nearOnes), expected) << narrow(inputs + L" to " + nearOnes);
 }
 
 // An extent picks the features that are searched for, by the numbers of their own system.

@@ -127,8 +127,9 @@ bool isRelated(int method, const Shape& input, Shape selecting, double distance)
 
 class Locations : public Geodatabase {
  protected:
+  // `ids`: of the features; none for 1, 2, …
   ComPtr<ILayer> createLayer(const wchar_t* name, qiroGeometryType type, const std::vector<Shape>& shapes,
-                             std::int32_t code = 32633) {
+                             std::int32_t code = 32633, const std::vector<std::int32_t>& ids = {}) {
     ComPtr<IFeatureClass> made;
     ComPtr<IFeatureCursor> cursor;
     ComPtr<IFeatureBuffer> buffer;
@@ -140,10 +141,12 @@ class Locations : public Geodatabase {
     const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), field});
     EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                            made.out()));
+    if (!ids.empty()) query<ITableKeepIds>(made)->BeginKeepObjectIDs(L"");
     EXPECT_OK(made->Insert(VARIANT_TRUE, cursor.out()));
     EXPECT_OK(made->CreateFeatureBuffer(buffer.out()));
-    for (const Shape& shape : shapes) {
-      EXPECT_OK(buffer->putref_Shape(makeGeometry(shape).get()));
+    for (std::size_t i = 0; i < shapes.size(); ++i) {
+      EXPECT_OK(buffer->putref_Shape(makeGeometry(shapes[i]).get()));
+      if (!ids.empty()) setValue(query<IRowBuffer>(buffer).get(), L"OBJECTID", Variant(ids[i]));
       EXPECT_OK(cursor->InsertFeature(buffer.get(), nullptr));
     }
     EXPECT_OK(cursor->Flush());
@@ -270,6 +273,36 @@ TEST_F(Locations, CombineWithTheSelectionThatIsThere) {
   setSelection(districts.get(), {1, 2});
   query<ILayerDefinition>(districts)->put_DefinitionExpression(L"OBJECTID > 1");
   EXPECT_EQ(choose(qiroSelectionResultNew, true), Ids{4}) << "the other district is hidden";
+}
+
+// A search has numbers of its own for its rows. From 2^30 on they look like the ids of others.
+TEST_F(Locations, SelectRowsWhateverTheirIds) {
+  using Ids = std::vector<std::int32_t>;
+  constexpr std::int32_t first = 1 << 30, greatest = INT32_MAX;
+  const Ids inside{-5, 3, 1'500'000'000, 1'500'000'001, greatest};
+  Ids ids{-6, -1, 0, 4, first, first + 1, first + 2, greatest - 1};
+  std::vector<Shape> places(ids.size(), Shape::point(50, 50));
+  ids.insert(ids.end(), inside.begin(), inside.end());
+  places.resize(ids.size(), Shape::point(5, 5));
+  const auto points = createLayer(L"points", qiroGeometryPoint, places, 32633, ids);
+  const auto zone =
+      createLayer(L"zone", qiroGeometryPolygon, {Shape::envelope({0, 0, 10, 10})}, 32633, {first});
+  for (const int method : {0, 2, 7, 16}) {
+    EXPECT_EQ(select(points.get(), zone.get(), method, method == 7 ? 0 : 1), inside) << method;
+    EXPECT_OK(result);
+  }
+  setSelection(points.get(), {-5, -1, greatest});
+  EXPECT_EQ(select(points.get(), zone.get(), 7, 0, qiroSelectionResultSubtract), Ids{-1});
+  for (const int method : {0, 15}) {
+    SelectByLocation::Pairs* pairs = nullptr;
+    ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(points.get(), zone.get(), false, 1,
+                                                         qiroSelectionResultNew, method, reference.get(),
+                                                         nullptr, nullptr, &pairs));
+    const std::unique_ptr<SelectByLocation::Pairs> owner(pairs);
+    std::vector<qiroRelationPair> list(static_cast<std::size_t>(pairs->GetCount()));
+    pairs->CopyTo(list.data());
+    EXPECT_EQ(list, (std::vector<qiroRelationPair>{{-5, first}, {greatest, first}}));
+  }
 }
 
 TEST_F(Locations, AnswerPairsAndCompareInOtherSystems) {
