@@ -35,7 +35,7 @@ HRESULT PartitionRun::takeAll(const Work& work) {
   while (GPFunctionBase::CheckTrackCancel(settings_.cancel, settings_.messages) == S_OK) {
     const DWORD start = GetTickCount();
     const PartitionTable::Pick pick = table_.pick(set_, settings_.isShared, settings_.messages);
-    if (pick.id < 0) {
+    if (!pick.id) {
       // Nobody goes home before the others have done theirs: one may die, and be the one that began the run.
       if (pick.waiting == 0 && pick.inWork == 0) return S_OK;
       const DWORD longest = pick.waiting > 0 ? kShortestPause : kLongestPause;
@@ -45,10 +45,10 @@ HRESULT PartitionRun::takeAll(const Work& work) {
     // Whatever happens to one partition, the others are done, and nobody waits for this one.
     const HRESULT result = answer([&] { return process(pick, work); });
     setCurrent(nullptr, -1);
-    table_.finish(pick.id, statusAfter(result));
-    putStatus(set_, pick.id, statusAfter(result));
+    table_.finish(*pick.id, statusAfter(result));
+    putStatus(set_, *pick.id, statusAfter(result));
     if (log_) {
-      log_->add(pick.id, static_cast<std::int32_t>(GetTickCount() - start));
+      log_->add(*pick.id, static_cast<std::int32_t>(GetTickCount() - start));
       log_->writeNowAndThen(settings_.messages);
     }
     if (result == E_ABORT) return E_ABORT;
@@ -61,7 +61,7 @@ HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work
   const auto service = create<IGPErrorService>(CLSID_GPUtilities);
   if (const auto utilities = query<IGPUtilities2>(service)) utilities->CleanUp();
   String text;
-  text.FormatMessageW(322, resourceModule(), pick.id, pick.waiting - 1);
+  text.FormatMessageW(322, resourceModule(), *pick.id, pick.waiting - 1);
   if (service) service->AddWithText(qiroGPMessageTypeInformative, 1, text, settings_.messages);
 
   const HRESULT result = answer([&]() -> HRESULT {
@@ -72,7 +72,7 @@ HRESULT PartitionRun::process(const PartitionTable::Pick& pick, const Work& work
       check(shape->IsEmpty(&isEmpty));
     }
     if (isEmpty) return S_OK;  // so far away that the map of the data ends before it: nothing lies there
-    setCurrent(name_.get(), pick.id);
+    setCurrent(name_.get(), *pick.id);
     return work(query<IPolygon>(shape).get());
   });
   if (!service || SUCCEEDED(result) || result == E_ABORT) return result;

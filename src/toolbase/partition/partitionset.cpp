@@ -151,8 +151,9 @@ void putStatus(PartitionSet& set, std::int32_t id, PartitionStatus status) {
   partition.status = status;
 }
 
-std::int32_t selectPreferredPartition(const PartitionSet& set) {
-  std::int32_t choice = -1, best = -1;
+std::optional<std::int32_t> selectPreferredPartition(const PartitionSet& set) {
+  std::optional<std::int32_t> choice;
+  std::int32_t best = -1;
   for (const auto& [id, partition] : set) {
     const std::int32_t score = partition.waitingNeighbours;
     if (!partition.isFree() || score < best) continue;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "platform/geodatabase/filter.h"
@@ -32,8 +33,8 @@ PartitionSet buildPartitionSet(IFeatureClass* partitions, IQueryFilter* selectio
 // The only way to change one: its neighbours count it.
 void putStatus(PartitionSet& set, std::int32_t id, PartitionStatus status);
 // The free partition with the most neighbours that wait, so that processes spread out; chance decides
-// between equal ones. -1 for none.
-std::int32_t selectPreferredPartition(const PartitionSet& set);
+// between equal ones.
+std::optional<std::int32_t> selectPreferredPartition(const PartitionSet& set);
 
 // A warning for each partition that cannot be used.
 void reportPartitionProblems(const PartitionSet& set, IGPMessages* messages);

@@ -210,19 +210,19 @@ PartitionTable::Pick PartitionTable::pick(PartitionSet& set, bool spread, IGPMes
   } else {
     if (isKeeper_ && !spread) takeBackFromDead(set, messages);
     pick.id = choose(set, spread);
-    if (spread && (pick.id < 0 || hasChangedAround(set, pick.id))) pick.id = chooseAnew();
+    if (spread && (!pick.id || hasChangedAround(set, *pick.id))) pick.id = chooseAnew();
   }
   for (const auto& [id, partition] : set) {
     pick.waiting += partition.isWaiting();
     pick.inWork += partition.isUsable() && partition.status == PartitionStatus::beingProcessed;
   }
   // Whoever gives a partition back ends its claim a moment later.
-  if (pick.id >= 0 && !claim(claimOf(pick.id))) pick.id = -1;
+  if (pick.id && !claim(claimOf(*pick.id))) pick.id.reset();
   try {
-    if (pick.id >= 0) pick.shape = write(pick.id, PartitionStatus::beingProcessed);
+    if (pick.id) pick.shape = write(*pick.id, PartitionStatus::beingProcessed);
     transaction.commit();
   } catch (...) {
-    if (pick.id >= 0) endClaim(claimOf(pick.id));
+    if (pick.id) endClaim(claimOf(*pick.id));
     throw;
   }
   return pick;
@@ -288,12 +288,12 @@ void PartitionTable::takeBackFromDead(PartitionSet& set, IGPMessages* messages) 
   if (hasFound && !run_.id.IsEmpty()) records_.keep(run_);
 }
 
-std::int32_t PartitionTable::choose(const PartitionSet& set, bool spread) {
+std::optional<std::int32_t> PartitionTable::choose(const PartitionSet& set, bool spread) {
   if (spread) return selectPreferredPartition(set);
   for (const auto& [id, partition] : set) {
     if (partition.isFree()) return id;
   }
-  return -1;
+  return {};
 }
 
 ComPtr<IGeometry> PartitionTable::write(std::int32_t id, PartitionStatus status) {

@@ -21,7 +21,7 @@ namespace qiro {
 class PartitionTable {
  public:
   struct Pick {
-    std::int32_t id = -1;  // none is free now
+    std::optional<std::int32_t> id;  // none is free now
     ComPtr<IGeometry> shape;
     std::int32_t waiting = 0;  // with the one picked
     std::int32_t inWork = 0;   // of other processes
@@ -69,7 +69,7 @@ class PartitionTable {
   void forEachStatus(const String& clause, Visit visit);
   void readDeaths();
   void takeBackFromDead(PartitionSet& set, IGPMessages* messages);
-  std::int32_t choose(const PartitionSet& set, bool spread);
+  std::optional<std::int32_t> choose(const PartitionSet& set, bool spread);
   // Answers the row's shape.
   ComPtr<IGeometry> write(std::int32_t id, PartitionStatus status);
 

@@ -52,9 +52,10 @@ ComPtr<IFeatureClass> Partitions::createGrid(int side) {
   }
   return grid;
 }
-void Partitions::addPartition(IFeatureClass* partitions, Shape shape) {
+void Partitions::addPartition(IFeatureClass* partitions, Shape shape, std::optional<std::int32_t> id) {
   ComPtr<IFeature> row;
   ASSERT_OK(partitions->CreateFeature(row.out()));
+  if (id) setValue(row.get(), L"OBJECTID", Variant(*id));
   ASSERT_OK(row->putref_Shape(makeGeometry(std::move(shape)).get()));
   ASSERT_OK(row->Store());
 }

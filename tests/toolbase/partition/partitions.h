@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 
 #include "platform/gp/scriptobject.h"
@@ -24,7 +25,7 @@ class Partitions : public Geodatabase {
 
   // Squares side by side, numbered from 1, row by row.
   ComPtr<IFeatureClass> createGrid(int side);
-  void addPartition(IFeatureClass* partitions, Shape shape);
+  void addPartition(IFeatureClass* partitions, Shape shape, std::optional<std::int32_t> id = {});
 
   // Troubles are of one partition, or of all when it is -1. Those of "gate" are not done before openGate(), nor are
   // those of "death" where nobody dies.

@@ -70,6 +70,23 @@ TEST_F(PartitionRuns, WorksAloneAndAgain) {
   EXPECT_TRUE(tells("nowhere does not exist")) << messages();
 }
 
+// Other programs give such ids.
+TEST_F(PartitionRuns, EndsWhateverTheIdsAre) {
+  const auto grid = createGrid(1);
+  ASSERT_OK(query<ITableKeepIds>(grid)->BeginKeepObjectIDs(L""));
+  for (double x = 2000; const int id : {0, -1, -2, INT32_MIN}) {
+    addPartition(grid.get(), Shape::envelope({x, 0, x + 1000, 1000}), id);
+    x += 2000;
+  }
+  for (const int processes : {1, 3}) {
+    if (processes > 1) shareWith(processes);
+    ASSERT_EQ(tally(0), S_OK) << messages();
+    const auto done = tallied();
+    EXPECT_EQ(done.size(), 5U);
+    for (const auto& [partition, each] : done) EXPECT_EQ(each.done, processes > 1 ? 2 : 1) << partition;
+  }
+}
+
 TEST_F(PartitionRuns, DoesThoseOfAShapefileOnceToo) {
   ComPtr<IWorkspace> files;
   ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
@@ -258,7 +275,7 @@ TEST_F(PartitionRuns, LeaveNothingToHelpersOfAnEarlierOne) {
   earlier.end(set);
   next.begin(nullptr);
   const PartitionTable::Pick pick = late.pick(set, true, nullptr);
-  EXPECT_TRUE(pick.id == -1 && pick.waiting == 0) << pick.id;
+  EXPECT_TRUE(!pick.id && pick.waiting == 0);
   EXPECT_EQ(next.pick(set, false, nullptr).id, 1);
   next.finish(1, PartitionStatus::processed);
 }
@@ -358,10 +375,10 @@ TEST_P(PartitionTurns, GiveEachPartitionOnce) {
     table.join(begun.run(), own);
     for (PartitionTable::Pick pick;;) {
       pick = table.pick(own, true, nullptr);
-      if (pick.id < 0 && pick.waiting + pick.inWork == 0) return;
-      if (pick.id < 0) continue;
+      if (!pick.id && pick.waiting + pick.inWork == 0) return;
+      if (!pick.id) continue;
       ++picks;
-      table.finish(pick.id, PartitionStatus::processed);
+      table.finish(*pick.id, PartitionStatus::processed);
     }
   };
   std::vector<std::thread> helpers;
@@ -410,7 +427,7 @@ class SharedPartitions : public PartitionRuns {
     PartitionTable table(grid.get(), nullptr);
     PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
     table.join(L"", set);
-    const char picked = static_cast<char>(table.pick(set, false, nullptr).id);
+    const char picked = static_cast<char>(table.pick(set, false, nullptr).id.value_or(-1));
     if (::write(reply, &picked, 1) == 1) pause();
     _exit(1);
   }
@@ -439,7 +456,7 @@ TEST_F(SharedPartitions, ASecondDeathEndsThePartition) {
   PartitionSet set = buildPartitionSet(grid.get(), nullptr, 0);
   next.join(first->run(), set);
   ASSERT_EQ(take(others[0]), 1);
-  EXPECT_EQ(first->pick(set, false, nullptr).id, -1);  // all others are its neighbours
+  EXPECT_FALSE(first->pick(set, false, nullptr).id);  // all others are its neighbours
   end(others[0]);
   ASSERT_EQ(first->pick(set, false, nullptr).id, 1);
   first->finish(1, PartitionStatus::notProcessed);
