@@ -1,14 +1,18 @@
 #include "operators.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/featurecells.h"
+#include "platform/raster/rasterengine.h"
+#include "platform/text/told.h"
 #include "qiro/copying/spatialreferences.h"
 
 namespace rastertools {
@@ -24,6 +28,25 @@ raster::CellGrid gridOf(IRasterAnalysisEnvironment* environment) {
   return grid ? *grid : throw Failure{E_INVALIDARG, L"The analysis has no cells."};
 }
 
+ComPtr<IRaster> rasterFrom(IGeoDataset* input) {
+  auto raster = query<IRaster>(input);
+  return raster && query<IRasterProps>(input) ? raster
+                                              : throw Failure{E_INVALIDARG, L"The input is no raster."};
+}
+
+// Of cells that are longer than those of an analysis, which are square, a tool counts some several times.
+void tellRepeated(IRaster* raster, const raster::Layout& analysis) {
+  constexpr double kAlike = 1.01;
+  const auto cells = cellsOf(raster);
+  const raster::Layout& own = raster::outlineOf(*cells);
+  const auto [shorter, longer] = std::minmax(own.grid.cellX, own.grid.cellY);
+  const bool isOnMap = own.system && analysis.system && !own.system->sameAs(*analysis.system);
+  const auto dataset = query<IDataset>(told(raster, &IRaster::get_RasterDataset));
+  if (isOnMap || !dataset || longer < kAlike * std::max(shorter, analysis.grid.cellX)) return;
+  const Losses input(std::wstring(told(dataset, &IDataset::get_Name).view()));
+  Losses::tell(L"its cells are not square. They are repeated to fill square ones, and count as often");
+}
+
 }  // namespace
 
 raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type) {
@@ -37,21 +60,32 @@ raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType ty
 
 template <class Number>
 BasicInputCells<Number>::BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment,
-                                         std::int32_t margin)
+                                         std::int32_t margin, rstResamplingTypes resampling)
     : margin_(margin) {
-  const auto raster = query<IRaster>(input);
-  const auto properties = query<IRasterProps>(input);
-  if (!raster || !properties) throw Failure{E_INVALIDARG, L"The input is no raster."};
-  check(GEOUTIL_MatchRasterPropsToSettings(raster.get(), environment, 1));
+  const ComPtr<IRaster> raster = rasterFrom(input);
   const raster::CellGrid grid = gridOf(environment);
+  if (resampling == RSP_NearestNeighbor) tellRepeated(raster.get(), layoutOf(environment));
+  check(GEOUTIL_MatchRasterPropsToSettings(raster.get(), environment, 1));
+  check(raster->put_ResampleMethod(resampling));
+  show(raster.get(), grid);
+}
+
+template <class Number>
+BasicInputCells<Number>::BasicInputCells(IGeoDataset* input, const raster::CellGrid& grid) : margin_(0) {
+  show(rasterFrom(input).get(), grid);
+}
+
+template <class Number>
+void BasicInputCells<Number>::show(IRaster* raster, const raster::CellGrid& grid) {
+  const auto properties = query<IRasterProps>(raster);
   WKSEnvelope around = grid.extent();
-  around.Expand(margin * grid.cellX, margin * grid.cellY, false);
+  around.Expand(margin_ * grid.cellX, margin_ * grid.cellY, false);
   check(properties->put_PixelType(kPixelType<Number>));
   check(properties->put_NoDataValue(Variant(static_cast<double>(kMissing))));
-  check(properties->put_Width(grid.columns + 2 * margin));
-  check(properties->put_Height(grid.rows + 2 * margin));
+  check(properties->put_Width(grid.columns + 2 * margin_));
+  check(properties->put_Height(grid.rows + 2 * margin_));
   check(properties->putref_Extent(makeEnvelope(around).get()));
-  cells_ = cellsOf(raster.get());
+  cells_ = cellsOf(raster);
 }
 
 template <class Number>

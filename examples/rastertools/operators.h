@@ -15,12 +15,16 @@ inline constexpr float kMissing = -3.402823466e+38F;  // in results; in blocks m
 raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type = PixelF32);
 
 // An input in the cells of the analysis: its own where they fit, else brought there. `Number` is float, or
-// double for tools that hand on whole numbers of any size.
+// double for numbers that float would round.
 template <class Number>
 class BasicInputCells {
  public:
   // `margin`: so many cells around a block are looked at. They may lie outside of the analysis.
-  BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin = 0);
+  // `resampling`: what cells have that do not fit. Classes are repeated; a surface has heights in between.
+  BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin = 0,
+                  rstResamplingTypes resampling = RSP_NearestNeighbor);
+  // In cells of the input's own system.
+  BasicInputCells(IGeoDataset* input, const raster::CellGrid& grid);
 
   // Rows of a block with its margin on all sides; valid until the next call.
   struct Block {
@@ -31,6 +35,8 @@ class BasicInputCells {
   Block read(const raster::Window& block, std::int32_t band = 0);
 
  private:
+  void show(IRaster* raster, const raster::CellGrid& grid);
+
   std::shared_ptr<raster::CellSource> cells_;
   std::int32_t margin_;
   std::vector<Number> block_;

@@ -4,11 +4,11 @@
 #include <cmath>
 #include <numbers>
 
-#include "operators.h"
 #include "platform/com/answer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/told.h"
 #include "qiro/copying/mapwarnings.h"
+#include "surfacecells.h"
 
 namespace rastertools {
 namespace {
@@ -77,13 +77,13 @@ class Slope final : public Object<RasterTool> {
     check(GetBSTR(kMeasure, measure.out()));
     check(GetDoubleWithDefault(kZFactor, &zFactor));
 
-    const auto input = std::make_shared<InputCells>(surface.get(), m_analysisEnvironment.get(), 1);
+    const auto input = std::make_shared<SurfaceCells<float>>(surface.get(), m_analysisEnvironment.get(), 1);
     const raster::Layout layout = layoutOf(m_analysisEnvironment.get());
     const CellSides sides(layout, zFactor);
     warnOfMap(layout);
     const bool inPercent = measure.CompareNoCase(L"PERCENT_RISE") == 0;
     return std::make_shared<ComputedCells>(layout, [=](const raster::Window& block, float* slope) {
-      const InputCells::Block cells = input->read(block);
+      const auto cells = input->read(block);
       for (std::int32_t row = 0; row < block.rows; ++row, slope += block.columns) {
         const auto [width, height] = sides.of(block.row + row);
         const auto x = static_cast<float>(zFactor / (8 * width)),

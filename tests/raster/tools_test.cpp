@@ -29,6 +29,74 @@ TEST_F(RasterTools, EqualsAnotherProgramCellByCell) {
   expectSame(cellsOf("ours.tif"), cellsOf("percent.tif"));
 }
 
+// 40 by 20 heights, which begin in the north-west.
+void saveHeights(const std::string& name, double (*height)(int column, int row)) {
+  std::ofstream grid(name);
+  grid << "ncols 40\nnrows 20\nxllcorner 0\nyllcorner 0\ncellsize 1\nnodata_value -9999\n";
+  for (int i = 0; i < 800; ++i) grid << height(i % 40, i / 40) << (i % 40 == 39 ? "\n" : " ");
+}
+
+// In the middle of a cell, however it is divided, the heights beside it are as far away as they are high.
+TEST_F(RasterTools, LongCellsAreAsSteepAsTheyAre) {
+  saveHeights(file("hills.asc"), [](int column, int row) {
+    return column == 20 && row == 9 ? -9999.0 : column * column % 17 * 3 + row * row % 13 * 2;
+  });
+  run("gdal_translate -q -ot Float32 -a_srs EPSG:25833 -a_ullr 400000 5800000 400600 5799900 " +
+      file("hills.asc") + " " + file("dem.tif"));
+  run("gdaldem slope -q " + file("dem.tif") + " " + file("theirs.tif"));
+  ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"ours.tif"}), S_OK) << messages;
+  const auto ours = cellsOf("ours.tif");
+  std::vector<double> middle;
+  for (std::size_t i = 1; i < ours.size(); i += 3) middle.push_back(ours[i]);
+  expectSame(middle, cellsOf("theirs.tif"));
+}
+
+TEST_F(RasterTools, APlaneIsAsSteepInAllCells) {
+  const struct {
+    const char *system, *place;
+    double slope;
+    const wchar_t *cellSize = L"", *output = L"";
+    double nearly = 0.05;
+  } cases[] = {
+      {"25833", "400000 5800000 400600 5799900", 45},     // 15 by 5 m
+      {"25833", "400000 5800000 400200 5799700", 71.57},  // 5 by 15 m
+      {"25833", "400000 5800000 400600 5799700", 45, L"4"},
+      {"25833", "400000 5800000 400600 5799700", 45, L"40", L"",
+       2},  // means of several cells, fewer at the edge
+      {"25833", "400000 5800000 400600 5799700", 45, L"", L"3035"},
+      {"4326", "25 71 25.1 70.98333333333333", 9.37},  // 9" by 3", as height models are in the north
+      {"4326", "25 71 25.1 70.98333333333333", 9.37, L"", L"3067"},
+  };
+  saveHeights(file("plane.asc"), [](int column, int) { return column * 15.0; });
+  for (const auto& [system, place, slope, cellSize, output, nearly] : cases) {
+    const std::string what = std::string(place) + " " + toUtf8(cellSize) + " " + toUtf8(output);
+    run(std::string("gdal_translate -q -ot Float32 -a_srs EPSG:") + system + " -a_ullr " + place + " " +
+        file("plane.asc") + " " + file("plane.tif"));
+    gp.put(L"cellSize", cellSize);
+    gp.put(L"outputCoordinateSystem", output);
+    ASSERT_EQ(tool(L"Slope_raster", {L"plane.tif", L"slope.tif"}), S_OK) << what << messages;
+    std::vector<double> cells = cellsOf("slope.tif");
+    const std::size_t all = cells.size();
+    std::erase_if(cells, [](double cell) { return cell < -1e30; });
+    ASSERT_GT(cells.size(), all / 2) << what;
+    EXPECT_NEAR(std::ranges::min(cells), slope, nearly) << what;
+    EXPECT_NEAR(std::ranges::max(cells), slope, nearly) << what;
+  }
+}
+
+// A mean of classes would be none of them, and so their cells are repeated.
+TEST_F(RasterTools, LongCellsThatCountSeveralTimesAreToldOf) {
+  run("gdal_create -q -ot Byte -outsize 4 6 -burn 9 -a_srs EPSG:25833 -a_ullr 0 30 40 0 " + file("long.tif"));
+  run("gdal_create -q -ot Byte -outsize 4 6 -burn 9 -a_srs EPSG:25833 -a_ullr 0 60 40 0 " +
+      file("square.tif"));
+  for (const bool isLong : {true, false}) {
+    ASSERT_EQ(tool(L"MovingWindow_raster", {isLong ? L"long.tif" : L"square.tif", L"out.tif", 3, L"SUM"}),
+              S_OK)
+        << messages;
+    EXPECT_EQ(messages.find("long.tif: its cells are not square") != std::string::npos, isLong) << messages;
+  }
+}
+
 TEST_F(RasterTools, OneBandMayBeTheInput) {
   save(relief({.bands = 3}).get(), L"three.tif", L"TIFF");
   run("gdaldem slope -q -b 2 " + file("three.tif") + " " + file("theirs.tif"));
