@@ -7,6 +7,7 @@
 #include "platform/com/elements.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
@@ -47,7 +48,9 @@ ZoneCells::ZoneCells(const ZoneInput& input, IRasterAnalysisEnvironment* environ
                                              [this, field](IFeature& feature) {
                                                Variant value;
                                                check(feature.get_Value(field, value.out()));
-                                               return zoneOf(value);
+                                               const std::int32_t zone = zoneOf(value);
+                                               if (zone == kNoZone) withoutZone_.insert(keyOf(feature));
+                                               return zone;
                                              });
   features_->findShared();
 }

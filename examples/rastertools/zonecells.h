@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 
 #include "operators.h"
 #include "platform/raster/featurecells.h"
@@ -24,6 +25,8 @@ class ZoneCells {
   const std::int32_t* read(const raster::Window& block);
   // Whether a cell of that block lies in several zones. It has the one whose feature has the greatest id.
   bool isShared(std::size_t cell) const { return features_ && features_->isShared(cell); }
+  // Features that the blocks have met, whose field is empty: they are no zones.
+  std::size_t withoutZone() const { return withoutZone_.size(); }
   // What the field holds, by zone.
   const std::vector<Variant>& values() const { return values_; }
 
@@ -38,6 +41,7 @@ class ZoneCells {
   std::map<std::wstring, std::int32_t, std::less<>> zones_;  // by the text of the value
   std::map<double, std::int32_t> zonesOfCells_;              // of a raster
   bool hasTable_ = false;                                    // which says all of them
+  std::set<std::int64_t> withoutZone_;                       // their ids
   std::vector<std::int32_t> block_;
 };
 

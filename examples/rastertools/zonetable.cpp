@@ -184,22 +184,31 @@ class ZoneTable final : public Object<RasterTool> {
     check(output->get_Fields(shown.out()));
     check(shown->FindField(L"Variety", &variety));
     const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
-    tellShared(found, told(features, &IDataset::get_Name));
+    {
+      const Losses ofZones(std::wstring(told(features, &IDataset::get_Name).view()));
+      tellShared(found);
+      tellWithoutZone(zoneCells.withoutZone(), field.c_str());
+    }
     const auto table = newTable(shown.get(), found, zoneCells.values());
     fill(*table, found, zoneCells.values());
     return ConnectOutTableToDETable(ComPtr<ITable>(table).detach(), output.get());
   }
 
  private:
-  static void tellShared(const std::vector<Zone>& zones, const BString& features) {
+  static void tellShared(const std::vector<Zone>& zones) {
     std::uint64_t shared = 0;
     for (const Zone& zone : zones) shared += zone.shared;
     if (shared == 0) return;
-    const Losses table(std::wstring(features.view()));
     Losses::tell(
         std::to_wstring(shared) +
         L" cells lie in several zones, and each counts for one of them alone: that of the feature with the "
         L"greatest id");
+  }
+
+  static void tellWithoutZone(std::size_t features, const std::wstring& field) {
+    if (features == 0) return;
+    Losses::tell(std::to_wstring(features) + (features == 1 ? L" row was" : L" rows were") +
+                 L" left out for want of a value in '" + field + L"'");
   }
 
   static constexpr std::int32_t kZone = 1;  // the field behind the object id

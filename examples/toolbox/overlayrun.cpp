@@ -152,8 +152,8 @@ HRESULT OverlayRun::checkInputs() {
   return S_OK;
 }
 
-// Where a damaged shape lies is not known: no search in an area finds it, and nobody would miss the feature. Mostly all are
-// found everywhere, and then none is read for this.
+// Features without a shape lie nowhere, and where a damaged one lies is not known: no search in an area finds them, and nobody
+// would miss them. Mostly all are found everywhere, and then none is read for this.
 HRESULT OverlayRun::nameUnplaced(std::int32_t input) {
   constexpr double kFar = 1e300;
   OverlayLayer& layer = task_.layers[static_cast<std::size_t>(input)];
@@ -173,16 +173,23 @@ HRESULT OverlayRun::nameUnplaced(std::int32_t input) {
   ComPtr<IFeature> row;
   ComPtr<IEnvelope> extent;
   HRESULT next = S_OK;
+  Tally leftOut;
   RETURN_IF_FAILED(features->Search(layer.filter.get(), VARIANT_TRUE, rows.out()));
   while ((next = rows->NextFeature(row.out())) == S_OK) {
     RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages));
-    if (row->get_Extent(extent.out()) != E_FAIL) continue;
+    if (row->get_Extent(extent.out()) != E_FAIL) {
+      if (envelopeOf(extent.get()).IsEmpty()) leftOut.add({}, L"left out for want of a shape");
+      continue;
+    }
     const String why = takeErrorText();
     if (FAILED(row->get_OID(&id))) id = TE_Feature::noId;
     reportError(E_FAIL, why.view());
     RETURN_IF_FAILED(leaveOut(input, id));
   }
-  return next == S_FALSE ? S_OK : next;
+  RETURN_IF_FAILED(next);
+  const Losses ofLayer(layer.name());
+  for (const Tally::Told& told : leftOut.take()) Losses::tell(told.clause);
+  return S_OK;
 }
 
 HRESULT OverlayRun::runEngine(int keep) {

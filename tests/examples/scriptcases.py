@@ -872,13 +872,14 @@ def proposed_rasters():
 
 
 def shared_cells():
-    """Zones may overlap, and one zone may have several features. The table gets its ending."""
+    """Zones may overlap, and one zone may have several features, or no name. The table gets its ending."""
     with open("zones.csv", "w") as file:
         file.write("zone,WKT\n")
-        for zone, west, east in ("a", 10, 19), ("b", 13, 22), ("a", 13, 16):
+        for zone, west, east in ("a", 10, 19), ("b", 13, 22), ("a", 13, 16), ("", 25, 27):
             file.write('%s,"POLYGON((%d 0,%d 0,%d 10,%d 10,%d 0))"\n' % (zone, west, east, east, west, west))
     subprocess.check_call("gdal_create -q -outsize 30 10 -a_ullr 0 10 30 0 -a_srs EPSG:32636 -burn 1 cells.tif".split())
-    subprocess.check_call("ogr2ogr zones.gpkg zones.csv -oo GEOM_POSSIBLE_NAMES=WKT -a_srs EPSG:32636".split())
+    subprocess.check_call("ogr2ogr zones.gpkg zones.csv -oo GEOM_POSSIBLE_NAMES=WKT -oo EMPTY_STRING_AS_NULL=YES "
+                          "-a_srs EPSG:32636".split())
     print(tovask.ZoneTable_raster("zones.gpkg/zones", "zone", "cells.tif", "out"))
     print([(row.ZONE, row.COUNT) for row in tovask.SearchCursor("out.dbf")], warnings())
 

@@ -230,7 +230,7 @@ constexpr Case kCases[] = {
      "city.gdb/elevation_CopyRaster\n"},
     {"shared_cells",
      "out.dbf\n"
-     "[('a', 60), ('b', 60)] ['zones: 60 cells lie in several zones, and each counts for one of them alone: that of the feature with the greatest id.']\n"},
+     "[('a', 60), ('b', 60)] ['zones: 60 cells lie in several zones, and each counts for one of them alone: that of the feature with the greatest id.', \"zones: 1 row was left out for want of a value in 'zone'.\"]\n"},
     {"parts_without_measure",
      "{None}\n"
      "refused: The field 'harbour' cannot hold the value: 'nan' is neither true nor false.\n"},
