@@ -20,7 +20,6 @@ namespace qiro {
 namespace {
 
 using Ids = std::vector<std::int32_t>;
-constexpr std::int32_t kNoRow = -1;
 
 // Throws for ids that have no room here.
 Ids idsIn(IFIDSet* set) {
@@ -57,7 +56,7 @@ HRESULT searchIds(ITable* table, IQueryFilter* filter, Ids& ids) {
   RETURN_IF_FAILED(table->Search(search.get(), VARIANT_TRUE, cursor.out()));
   HRESULT next = S_OK;
   while ((next = cursor->NextRow(row.out())) == S_OK) {
-    std::int32_t id = kNoRow;
+    std::int32_t id = 0;
     RETURN_IF_FAILED(row->get_OID(&id));
     ids.push_back(id);
   }
@@ -66,16 +65,29 @@ HRESULT searchIds(ITable* table, IQueryFilter* filter, Ids& ids) {
   return S_OK;
 }
 
-// The ids that a search has to be narrowed to, as an argument for fetching them; empty for none.
-HRESULT narrowed(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Variant& ids) {
+// Of the rows that satisfy all that is given.
+HRESULT findIds(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Ids& ids) {
+  std::optional<Ids> found;
+  const auto narrow = [&](Ids more) { found = found ? common(*found, more) : std::move(more); };
+  if (filter) {
+    Ids searched;
+    RETURN_IF_FAILED(searchIds(table, filter, searched));
+    narrow(std::move(searched));
+    if (const auto carried = told(filter, &IFilterFIDSet::get_FIDSet))
+      RETURN_IF_FAILED(answer([&] { narrow(idsIn(carried.get())); }));
+  }
+  if (idSet) RETURN_IF_FAILED(answer([&] { narrow(idsIn(idSet)); }));
+  if (found) ids = std::move(*found);
+  return S_OK;
+}
+
+// The ids that a search has to be narrowed to, as an argument for fetching them; empty where it has not.
+HRESULT narrowed(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Variant& argument) {
   const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : told(filter, &IFilterFIDSet::get_FIDSet);
   if (!set) return S_OK;
-  std::int32_t count = 0;
-  std::int32_t* list = nullptr;
-  const HRESULT generated = GenerateOIDs(table, withoutSet(filter).get(), set.get(), &count, &list);
-  const std::unique_ptr<std::int32_t[]> owned(list);
-  RETURN_IF_FAILED(generated);
-  ids = Variant::array(list, count);
+  Ids ids;
+  RETURN_IF_FAILED(findIds(table, withoutSet(filter).get(), set.get(), ids));
+  argument = Variant::array(ids.data(), static_cast<std::int32_t>(ids.size()));
   return S_OK;
 }
 
@@ -100,20 +112,12 @@ HRESULT GenerateOIDs(ITable* table, IQueryFilter* filter, IFIDSet* idSet, std::i
   *count = 0;
   *ids = nullptr;
   if (!table || (!filter && !idSet)) return S_OK;
-  std::optional<Ids> found;
-  const auto narrow = [&](Ids more) { found = found ? common(*found, more) : std::move(more); };
-  if (filter) {
-    Ids searched;
-    RETURN_IF_FAILED(searchIds(table, filter, searched));
-    narrow(std::move(searched));
-    if (const auto carried = told(filter, &IFilterFIDSet::get_FIDSet))
-      RETURN_IF_FAILED(answer([&] { narrow(idsIn(carried.get())); }));
-  }
-  if (idSet) RETURN_IF_FAILED(answer([&] { narrow(idsIn(idSet)); }));
-  if (found->empty()) found->push_back(kNoRow);
-  *ids = new std::int32_t[found->size()];
-  std::ranges::copy(*found, *ids);
-  *count = static_cast<std::int32_t>(found->size());
+  Ids found;
+  RETURN_IF_FAILED(findIds(table, filter, idSet, found));
+  if (found.empty()) found.push_back(-1);
+  *ids = new std::int32_t[found.size()];
+  std::ranges::copy(found, *ids);
+  *count = static_cast<std::int32_t>(found.size());
   return S_OK;
 }
 

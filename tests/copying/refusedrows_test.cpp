@@ -119,12 +119,13 @@ TEST_P(CopiesOnServer, FailWhereTheTableLeavesOutAllRows) {
   EXPECT_EQ(ask("SELECT count(*) FROM near"), "3");
 }
 
-// A selection that finds nothing in rows that only a number of ours tells apart.
+// A selection that finds nothing: in rows that only a number of ours tells apart, and among ids like those that mean none.
 TEST_P(CopiesOnServer, FindNothingWhereNothingIsSelected) {
   ASSERT_EQ(
-      ask("CREATE TABLE plain (name text); INSERT INTO plain VALUES ('a'); CREATE VIEW seen AS TABLE plain"),
+      ask("CREATE TABLE plain (name text); INSERT INTO plain VALUES ('a'); CREATE VIEW seen AS TABLE plain;"
+          "CREATE TABLE below (id int PRIMARY KEY, name text); INSERT INTO below VALUES (-1, 'a'), (0, 'a')"),
       "");
-  for (const wchar_t* const name : {L"plain", L"seen"}) {
+  for (const wchar_t* const name : {L"plain", L"seen", L"below"}) {
     ComPtr<ISelectionSet> none;
     ComPtr<ICursor> rows;
     ComPtr<IRow> row;
