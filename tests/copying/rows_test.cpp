@@ -142,6 +142,19 @@ TEST_P(CopyRows, CarriesAttachmentsToTheNewRows) {
   EXPECT_EQ(valuesOf(open(L"places__ATTACH").get(), L"ATT_NAME"), "four.txt");
 }
 
+TEST_P(CopyRows, CarriesAttachmentsOfRowsWithIdsBelowZero) {
+  ComPtr<IRow> row;
+  const auto places = createPoints(L"places", 1);
+  ASSERT_OK(query<ITableKeepIds>(places)->BeginKeepObjectIDs(L""));
+  ASSERT_OK(places->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"OBJECTID", Variant(-7)));
+  ASSERT_OK(row->Store());
+  attach(places.get(), -7, L"below.txt");
+  set(L"maintainAttachments", L"true");
+  ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
+  EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"REL_OBJECTID"), "-7");
+}
+
 // The files are the first table's.
 TEST_P(CopyRows, CarriesAttachmentsOfLayersWithJoins) {
   const auto places = createPoints(L"places", 4), names = createPoints(L"names", 4);

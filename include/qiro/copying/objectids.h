@@ -16,7 +16,7 @@ struct IQueryFilter;
 struct ITable;
 
 // The ids of the rows that pass the filter and belong to the set; either may be null. The caller frees
-// them with delete[]. Where no row is left the list holds -1, which no row has.
+// them with delete[]. Where no row is left the list holds -1 alone.
 HRESULT GenerateOIDs(ITable* table, IQueryFilter* filter, IFIDSet* idSet, std::int32_t* count,
                      std::int32_t** ids);
 // Makes "ID IN (5,9)" the condition of the filter; a null set stands for the one that it carries.

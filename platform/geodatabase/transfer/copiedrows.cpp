@@ -149,22 +149,22 @@ bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowInserts
 void insertRows(ICursor& rows, ICursor& inserts, const RowInserts& steps) {
   ComPtr<IRow> row;
   Variant newId;
-  const auto idOf = [](IRow& each) {
-    std::int32_t id = -1;
+  const auto idOf = [](IRow& each) -> std::optional<std::int32_t> {
+    std::int32_t id = 0;
     const KeptError quiet;  // views have none
-    each.get_OID(&id);
+    if (FAILED(each.get_OID(&id))) return {};
     return id;
   };
-  const Losses::Row at([&] { return row ? idOf(*row) : -1; });
+  const Losses::Row at([&] { return row ? idOf(*row).value_or(-1) : -1; });
   HRESULT next = S_OK;
   for (std::uint32_t i = 0; (next = rows.NextRow(row.out())) == S_OK; ++i) {
     if (!steps.step && i % kRowsBetweenQuestions == 0) RunningTracker::goOn();
     IRowBuffer* const filled = steps.fill(*row);
     if (filled && insertRow(inserts, *row, filled, steps, steps.inserted ? &newId : nullptr) &&
         steps.inserted && newId.vt != VT_EMPTY) {
-      const std::int32_t id = idOf(*row);
-      if (id >= 0 && newId.vt == VT_I4)
-        steps.inserted(id, newId.lVal);
+      const auto id = idOf(*row);
+      if (id && newId.vt == VT_I4)
+        steps.inserted(*id, newId.lVal);
       else
         Losses::countRow(L"copied alone, as the id is too large for attachments and relationships");
     }
