@@ -33,6 +33,7 @@ String FileSystemPath::GetPath(bool withSeparator) const {
   const std::size_t start = fileStart();
   if (start == 0) return {};
   const bool root = start == 1 || (start == 3 && view()[1] == L':');
+  if (root && !withSeparator && start == view().size()) return {};  // who goes up comes to an end
   return view().substr(0, withSeparator || root ? start : start - 1);
 }
 

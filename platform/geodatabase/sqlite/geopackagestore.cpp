@@ -427,7 +427,12 @@ void GeoPackageStore::removeAll() {
   if (!canWriteBeside(path_))  // its data would go, and an empty folder stay
     throw Failure{E_ACCESSDENIED, L"'" + path_ + L"' cannot be deleted: its folder cannot be written."};
   { const auto writing = beginWriting(); }  // nobody else writes now
-  database_.commit();
+  try {
+    database_.commit();
+  } catch (...) {  // somebody reads
+    database_.run("ROLLBACK");
+    throw;
+  }
   if (path_ != database_.file()) return removed_.take(toUtf8(path_));
   std::error_code error;
   const std::string file = toUtf8(database_.file());

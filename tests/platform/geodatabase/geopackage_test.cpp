@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/os/withoutwaiting.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -258,6 +259,23 @@ TEST_F(GeoPackage, InAFolderThatCannotBeWrittenStaysAsItIs) {
     EXPECT_EQ(query<IDataset>(workspace)->Delete(), E_ACCESSDENIED);
     EXPECT_TRUE(std::filesystem::exists(file()));
   });
+}
+
+TEST_F(GeoPackage, ThatSomebodyReadsStaysAndIsNotKeptFromHim) {
+  createTable(L"notes", makeFields({makeField(L"N", qiroFieldTypeInteger)}));
+  closeWorkspace();
+  const std::string reads = (folder.path() / "reads").string();
+  FILE* const reader = ::popen(("sqlite3 '" + file() + "' >" + reads).c_str(), "w");
+  std::fputs("BEGIN; SELECT 'ready' FROM sqlite_schema LIMIT 1;\n", reader), std::fflush(reader);
+  while (contentOf(reads).empty()) ::usleep(1000);
+  openWorkspace();
+  {
+    const WithoutWaiting hurry;
+    EXPECT_LT(query<IDataset>(workspace)->Delete(), 0);
+    pendingError();
+  }
+  EXPECT_EQ(::pclose(reader), 0);
+  EXPECT_EQ(answerOf("sqlite3 '" + file() + "' 'INSERT INTO notes (N) VALUES (7)'"), "");
 }
 
 // Equal Earth has no name in the older texts. Other programs add a column for the newer ones.

@@ -17,6 +17,8 @@ TEST(FileSystemPath, IsTakenApartAtEitherSeparator) {
       {L"/roads", L"/", L"roads", L"roads", L""},
       {L"in_memory/.hidden", L"in_memory", L".hidden", L".hidden", L""},
       {L"roads", L"", L"roads", L"roads", L""},
+      {L"/", L"", L"", L"", L""},  // nothing lies above: who goes up comes to an end
+      {L"C:\\", L"", L"", L"", L""},
       {L"/city.pld/public.roads", L"/city.pld", L"public.roads", L"public.roads", L""},
   };
   for (const auto& c : cases) {
