@@ -31,44 +31,57 @@ std::vector<ParamRecord> parameters() {
   };
 }
 
-// What is known of some cells.
+// What is known of some cells. Sums are of their distances from an offset, which is one of the numbers around: so they
+// keep their digits.
+template <class Number>
 struct Summary {
   double sum = 0, squares = 0;
-  float least = std::numeric_limits<float>::infinity(), most = -least;
+  Number least = std::numeric_limits<Number>::infinity(), most = -least;
   std::int32_t count = 0;
 
-  void add(float cell) {
+  void add(Number cell, double offset) {
     if (std::isnan(cell)) return;
-    const double value = cell;
-    sum += value, squares += value * value, ++count;
+    const double distance = cell - offset;
+    sum += distance, squares += distance * distance, ++count;
     least = std::min(least, cell), most = std::max(most, cell);
   }
   void add(const Summary& other) {
     sum += other.sum, squares += other.squares, count += other.count;
     least = std::min(least, other.least), most = std::max(most, other.most);
   }
-  double mean() const { return sum / count; }
-  double variance() const { return std::max(squares / count - mean() * mean(), 0.0); }
+  double variance() const { return std::max(squares / count - sum / count * (sum / count), 0.0); }
 };
 
+template <class Number>
 struct Statistic {
   const wchar_t* keyword;
-  double (*of)(const Summary& cells);
+  double (*of)(const Summary<Number>& cells, double offset);
 };
-constexpr Statistic kStatistics[] = {
-    {L"MEAN", [](const Summary& cells) { return cells.mean(); }},
-    {L"SUM", [](const Summary& cells) { return cells.sum; }},
-    {L"MINIMUM", [](const Summary& cells) { return static_cast<double>(cells.least); }},
-    {L"MAXIMUM", [](const Summary& cells) { return static_cast<double>(cells.most); }},
-    {L"RANGE", [](const Summary& cells) { return static_cast<double>(cells.most) - cells.least; }},
-    {L"STD", [](const Summary& cells) { return std::sqrt(cells.variance()); }},
+template <class Number>
+constexpr Statistic<Number> kStatistics[] = {
+    {L"MEAN", [](const auto& cells, double offset) { return offset + cells.sum / cells.count; }},
+    {L"SUM", [](const auto& cells, double offset) { return offset * cells.count + cells.sum; }},
+    {L"MINIMUM", [](const auto& cells, double) { return static_cast<double>(cells.least); }},
+    {L"MAXIMUM", [](const auto& cells, double) { return static_cast<double>(cells.most); }},
+    {L"RANGE", [](const auto& cells, double) { return static_cast<double>(cells.most) - cells.least; }},
+    {L"STD", [](const auto& cells, double) { return std::sqrt(cells.variance()); }},
 };
 
-const Statistic& statisticNamed(const BString& keyword) {
-  for (const Statistic& one : kStatistics) {
+template <class Number>
+const Statistic<Number>& statisticNamed(const BString& keyword) {
+  for (const auto& one : kStatistics<Number>) {
     if (keyword.CompareNoCase(one.keyword) == 0) return one;
   }
   throw Failure{E_INVALIDARG, L"'" + std::wstring(keyword.view()) + L"' is no statistic."};
+}
+
+// The first cell that is there; 0 where all are missing.
+template <class Number>
+double firstOf(const typename BasicInputCells<Number>::Block& around, std::int32_t rows) {
+  const Number* const end = around.row(rows);
+  const Number* const first =
+      std::find_if_not(around.cells, end, [](Number cell) { return std::isnan(cell); });
+  return first == end ? 0 : *first;
 }
 
 class MovingWindow final : public Object<RasterTool> {
@@ -86,27 +99,36 @@ class MovingWindow final : public Object<RasterTool> {
     check(GetGeoDataset(kInput, input.out()));
     check(GetLongWithDefault(kSize, &size));
     check(GetBSTR(kStatistic, keyword.out()));
-    const Statistic& statistic = statisticNamed(keyword);
     if (size < 1 || size > 255 || size % 2 == 0)
       throw Failure{E_INVALIDARG, L"The window needs an odd number of cells on a side, from 1 to 255."};
+    return needsDouble(input.get()) ? windows<double>(input.get(), size, keyword)
+                                    : windows<float>(input.get(), size, keyword);
+  }
 
-    const auto cells = std::make_shared<InputCells>(input.get(), m_analysisEnvironment.get(), size / 2);
-    // Each column of the window is summed up once, for all the windows that it belongs to.
-    return std::make_shared<ComputedCells>(
-        layoutOf(m_analysisEnvironment.get()), [=, &statistic](const raster::Window& block, float* result) {
-          const InputCells::Block around = cells->read(block);
-          std::vector<Summary> columns(static_cast<std::size_t>(block.columns + size - 1));
+ private:
+  // Each column of the window is summed up once, for all the windows that it belongs to.
+  template <class Number>
+  std::shared_ptr<raster::CellSource> windows(IGeoDataset* input, std::int32_t size, const BString& keyword) {
+    const Statistic<Number>& statistic = statisticNamed<Number>(keyword);
+    const auto cells =
+        std::make_shared<BasicInputCells<Number>>(input, m_analysisEnvironment.get(), size / 2);
+    return std::make_shared<BasicComputedCells<Number>>(
+        layoutOf(m_analysisEnvironment.get(), kPixelType<Number>),
+        [=, &statistic](const raster::Window& block, Number* result) {
+          const auto around = cells->read(block);
+          const double offset = firstOf<Number>(around, block.rows + size - 1);
+          std::vector<Summary<Number>> columns(static_cast<std::size_t>(block.columns + size - 1));
           for (std::int32_t row = 0; row < block.rows; ++row) {
-            std::ranges::fill(columns, Summary{});
+            std::ranges::fill(columns, Summary<Number>{});
             for (std::int32_t i = 0; i < size; ++i) {
-              const float* cell = around.row(row + i);
-              for (Summary& column : columns) column.add(*cell++);
+              const Number* cell = around.row(row + i);
+              for (Summary<Number>& column : columns) column.add(*cell++, offset);
             }
             for (auto first = columns.begin(); first != columns.end() - (size - 1); ++first) {
-              Summary window;
+              Summary<Number> window;
               for (auto column = first; column != first + size; ++column) window.add(*column);
-              *result++ = window.count ? static_cast<float>(statistic.of(window))
-                                       : std::numeric_limits<float>::quiet_NaN();
+              *result++ = window.count ? static_cast<Number>(statistic.of(window, offset))
+                                       : std::numeric_limits<Number>::quiet_NaN();
             }
           }
         });

@@ -20,8 +20,6 @@ namespace {
 
 template <class Number>
 constexpr Number kNotANumber = std::numeric_limits<Number>::quiet_NaN();
-template <class Number>
-constexpr rstPixelType kPixelType = sizeof(Number) == sizeof(float) ? PixelF32 : PixelF64;
 
 raster::CellGrid gridOf(IRasterAnalysisEnvironment* environment) {
   const auto grid = cellsOfEnvironment(environment);
@@ -96,6 +94,12 @@ typename BasicInputCells<Number>::Block BasicInputCells<Number>::read(const rast
   cells_->read(band, window, block_.data());
   for (Number& cell : block_) cell = cell == kMissing ? kNotANumber<Number> : cell;
   return {block_.data(), window.columns};
+}
+
+bool needsDouble(IGeoDataset* input) {
+  rstPixelType type = PixelF32;
+  if (const auto properties = query<IRasterProps>(input)) check(properties->get_PixelType(&type));
+  return type == PixelS32 || type == PixelU32 || type == PixelF64;
 }
 
 template <class Number>

@@ -11,6 +11,9 @@ namespace rastertools {
 
 inline constexpr float kMissing = -3.402823466e+38F;  // in results; in blocks missing cells are not a number
 
+template <class Number>
+inline constexpr rstPixelType kPixelType = sizeof(Number) == sizeof(float) ? PixelF32 : PixelF64;
+
 // The cells of the analysis, for a result of a type.
 raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type = PixelF32);
 
@@ -42,6 +45,9 @@ class BasicInputCells {
   std::vector<Number> block_;
 };
 using InputCells = BasicInputCells<float>;
+
+// Whether the numbers of an input may have more digits than float keeps.
+bool needsDouble(IGeoDataset* input);
 
 // One band of floating-point cells. `compute` fills a block; what is not a number is missing.
 template <class Number>

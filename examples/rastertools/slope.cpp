@@ -77,26 +77,34 @@ class Slope final : public Object<RasterTool> {
     check(GetBSTR(kMeasure, measure.out()));
     check(GetDoubleWithDefault(kZFactor, &zFactor));
 
-    const auto input = std::make_shared<SurfaceCells<float>>(surface.get(), m_analysisEnvironment.get(), 1);
     const raster::Layout layout = layoutOf(m_analysisEnvironment.get());
-    const CellSides sides(layout, zFactor);
     warnOfMap(layout);
     const bool inPercent = measure.CompareNoCase(L"PERCENT_RISE") == 0;
+    return needsDouble(surface.get()) ? slopes<double>(surface.get(), layout, zFactor, inPercent)
+                                      : slopes<float>(surface.get(), layout, zFactor, inPercent);
+  }
+
+ private:
+  template <class Number>
+  std::shared_ptr<raster::CellSource> slopes(IGeoDataset* surface, const raster::Layout& layout,
+                                             double zFactor, bool inPercent) {
+    const auto input = std::make_shared<SurfaceCells<Number>>(surface, m_analysisEnvironment.get(), 1);
+    const CellSides sides(layout, zFactor);
     return std::make_shared<ComputedCells>(layout, [=](const raster::Window& block, float* slope) {
       const auto cells = input->read(block);
       for (std::int32_t row = 0; row < block.rows; ++row, slope += block.columns) {
         const auto [width, height] = sides.of(block.row + row);
         const auto x = static_cast<float>(zFactor / (8 * width)),
                    y = static_cast<float>(zFactor / (8 * height));
-        const float *const above = cells.row(row), *const here = cells.row(row + 1),
-                           *const below = cells.row(row + 2);
+        const Number *const above = cells.row(row), *const here = cells.row(row + 1),
+                            *const below = cells.row(row + 2);
         for (std::int32_t i = 0; i < block.columns; ++i) {
-          const float east =
-              above[i + 2] + 2 * here[i + 2] + below[i + 2] - above[i] - 2 * here[i] - below[i];
-          const float south =
-              below[i] + 2 * below[i + 1] + below[i + 2] - above[i] - 2 * above[i + 1] - above[i + 2];
+          const auto east = static_cast<float>(above[i + 2] + 2 * here[i + 2] + below[i + 2] - above[i] -
+                                               2 * here[i] - below[i]);
+          const auto south = static_cast<float>(below[i] + 2 * below[i + 1] + below[i + 2] - above[i] -
+                                                2 * above[i + 1] - above[i + 2]);
           const float rise = std::sqrt(east * x * (east * x) + south * y * (south * y));
-          slope[i] = std::isnan(here[i + 1]) ? here[i + 1] : rise;
+          slope[i] = std::isnan(here[i + 1]) ? static_cast<float>(here[i + 1]) : rise;
         }
         for (std::int32_t i = 0; i < block.columns; ++i)
           slope[i] =
@@ -105,7 +113,6 @@ class Slope final : public Object<RasterTool> {
     });
   }
 
- private:
   // In degrees the sides of cells are measured on the ground.
   void warnOfMap(const raster::Layout& layout) const {
     const auto reference =

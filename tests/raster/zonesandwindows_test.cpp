@@ -120,6 +120,33 @@ TEST_F(ZonesAndWindows, WindowsEqualAPlainProgram) {
   EXPECT_NE(messages.find("odd number"), std::string::npos) << messages;
 }
 
+// Those of 32 bits have more digits than floating-point numbers of that size.
+TEST_F(ZonesAndWindows, LargeNumbersAreAsExactAsSmallOnes) {
+  constexpr double kMore = 1234567890;
+  save(relief({.withHole = false}).get(), L"small.tif", L"TIFF");
+  run("gdal_translate -q -a_nodata none -ot Int32 -scale 0 1 1234567890 1234567891 " + file("small.tif") +
+      " " + file("large.tif"));
+  const struct {
+    const wchar_t* keyword;
+    double more;
+  } statistics[] = {{L"MEAN", kMore},    {L"SUM", 9 * kMore}, {L"MINIMUM", kMore},
+                    {L"MAXIMUM", kMore}, {L"RANGE", 0},       {L"STD", 0}};
+  const std::size_t inside = 5 * kColumns + 7;
+  for (const auto& [keyword, more] : statistics) {
+    std::vector<double> results[2];
+    for (const bool isLarge : {false, true}) {
+      const wchar_t* const input = isLarge ? L"large.tif" : L"small.tif";
+      ASSERT_EQ(tool(L"MovingWindow_raster", {input, L"out.tif", 3, keyword}), S_OK) << messages;
+      results[isLarge] = cellsOf("out.tif");
+    }
+    for (std::size_t i = inside; i < inside + 40; ++i)
+      ASSERT_NEAR(results[1][i] - more, results[0][i], 1e-4) << toUtf8(keyword) << i;
+  }
+  ASSERT_EQ(tool(L"Slope_raster", {L"small.tif", L"small_slope.tif"}), S_OK) << messages;
+  ASSERT_EQ(tool(L"Slope_raster", {L"large.tif", L"large_slope.tif"}), S_OK) << messages;
+  EXPECT_EQ(cellsOf("large_slope.tif"), cellsOf("small_slope.tif"));
+}
+
 TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   save(relief({.type = PixelF32}).get(), L"real.tif", L"TIFF");
   save(relief().get(), L"whole.tif", L"TIFF");
