@@ -11,7 +11,6 @@
 #include <map>
 #include <mutex>
 #include <set>
-#include <sstream>
 #include <thread>
 
 #include "platform/com/answer.h"
@@ -26,6 +25,7 @@
 #include "platform/os/smallletters.h"
 #include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
+#include "platform/os/vouching.h"
 
 namespace qiro {
 namespace {
@@ -91,12 +91,22 @@ void writeAtOnce(const fs::path& entry, const char* part, const char* whole, con
   if (error) refuseForRoom(entry, error);
 }
 
+std::string sealOfNames(const fs::path& entry, const std::string& names) {
+  return vouchFor(entry.filename().string() + '\0' + names);
+}
+
 void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   std::string text;
   for (const std::string& name : names.old) text += "old " + name + '\0';
   for (const std::string& name : names.mayCome) text += "new " + name + '\0';
   for (const std::string& name : names.shared) text += "two " + name + '\0';
-  writeAtOnce(entry, kUnfinishedNames, kNames, text);
+  writeAtOnce(entry, kUnfinishedNames, kNames, text + sealOfNames(entry, text));
+}
+
+// A stranger may have had a copy of the folder and send it back with other names.
+bool areNamesOwn(const fs::path& entry) {
+  const std::string text = unfinished::textOf(entry / kNames), names = text.substr(0, text.rfind('\0') + 1);
+  return text == names + sealOfNames(entry, names);
 }
 
 bool isPlainName(const std::string& name) {
@@ -320,7 +330,7 @@ bool AsideFiles::isTakenByOthers() const { return isTaken(folder_, hidden_.path(
 
 // A run may replace its own output: then nobody needs what stepped aside last.
 bool AsideFiles::isOfEarlierStep() const {
-  for (const fs::path& other : unfinished::entriesOf(hidden_.path().parent_path()))
+  for (const fs::path& other : HiddenFolder::all(folder_))
     if (other != hidden_.path() && std::ranges::any_of(names_.old, [&](const std::string& name) {
           return LeftStates(other).hold(place() / name);
         }))
@@ -373,16 +383,25 @@ std::string AsideFiles::bringBack() {
 
 namespace {
 
+// The names of records that do not count any more, each between two zeros.
+std::string decidedOf(const std::vector<fs::path>& records) {
+  std::string decided(1, '\0');
+  for (const fs::path& record : records) decided += unfinished::textOf(record / kDecided);
+  return decided;
+}
+bool isNamed(const fs::path& record, const std::string& decided) {
+  return decided.find('\0' + record.filename().string() + '\0') != std::string::npos;
+}
+
 // What a dead process had decided and not done yet. Its names go before the decision does: whoever finds
 // names after this call may believe them.
-void finishDecided(const fs::path& hidden) {
-  for (const fs::path& entry : unfinished::entriesOf(hidden)) {
-    std::istringstream names(unfinished::textOf(entry / kDecided));
-    for (std::string name; std::getline(names, name, '\0');) {
-      const fs::path list = hidden / name / kNames;
-      std::error_code error;
-      if (isPlainName(name) && !fs::remove(list, error) && error) refuseForRoom(list, error);
-    }
+void finishDecided(const fs::path& folder) {
+  const std::vector<fs::path> records = HiddenFolder::all(folder);
+  const std::string decided = decidedOf(records);
+  for (const fs::path& record : records) {
+    std::error_code error;
+    if (isNamed(record, decided) && !fs::remove(record / kNames, error) && error)
+      refuseForRoom(record / kNames, error);
   }
 }
 
@@ -409,16 +428,12 @@ fs::path AsideFiles::placeOfOthers(const fs::path& folder, const std::string& na
 // From the youngest on: what lay there before all of them counts.
 AsideFiles::Undecided AsideFiles::undecidedElsewhere(const fs::path& folder) {
   std::vector<fs::path> records;
-  std::string decided(1, '\0');
-  HiddenFolder::ofOtherMachines(folder, [&](const fs::path& hidden) {
-    records.push_back(hidden);
-    decided += unfinished::textOf(hidden / kDecided);
-  });
+  HiddenFolder::ofOtherMachines(folder, [&](const fs::path& hidden) { records.push_back(hidden); });
+  const std::string decided = decidedOf(records);
   Undecided found;
   for (const fs::path& hidden : records) {
     const Names names = readNames(hidden);
-    const bool isDecided = decided.find('\0' + hidden.filename().string() + '\0') != std::string::npos;
-    if (isDecided || isTaken(folder, hidden, names, found)) continue;
+    if (isNamed(hidden, decided) || isTaken(folder, hidden, names, found)) continue;
     for (const std::string& name : names.mayCome) found[name] = hidden / kOld;
     for (const std::string& name : keptOf(names))
       if (isThere(hidden / kOld / name)) found[name] = hidden / kOld;
@@ -480,8 +495,9 @@ void AsideFiles::endAbandoned(const fs::path& folder, Tidying tidying,
                               const std::function<bool(const Names&)>& mayComeBack) {
   DraftFiles::endAbandoned(folder, tidying);  // first: what came from there goes
   HiddenFolder::abandoned(folder, tidying, [&](HiddenFolder& hidden) {
-    finishDecided(hidden.path().parent_path());
+    finishDecided(folder);
     if (!isThere(hidden.path() / kNames)) return hidden.remove();
+    if (!areNamesOwn(hidden.path())) return;
     Names names = readNames(hidden.path());
     if (!mayComeBack(names)) return;
     AsideFiles old(folder, std::move(hidden), std::move(names));

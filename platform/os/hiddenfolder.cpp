@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -14,13 +15,16 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <random>
 #include <set>
 #include <vector>
 
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
+#include "platform/os/filenumber.h"
 #include "platform/os/files.h"
 #include "platform/os/unfinished.h"
+#include "platform/os/vouching.h"
 
 namespace qiro {
 namespace {
@@ -155,29 +159,62 @@ std::string thisMachine() {
   return text;
 }
 
-// "12-5e0ba3f1-Xa81bc": the twelfth, the machine that has made it, and letters that make it the only one.
-std::string newNameIn(const fs::path& hidden) {
-  unsigned long long last = 0;
-  for (const fs::path& folder : unfinished::entriesOf(hidden)) last = std::max(last, numberOf(folder));
-  return (hidden / (std::to_string(last + 1) + "-" + thisMachine() + "-XXXXXX")).string();
+std::string newLetters() {
+  constexpr std::string_view kAll = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+  constexpr std::size_t kCount = 6;
+  std::random_device chance;
+  std::string letters;
+  while (letters.size() < kCount) letters += kAll[chance() % kAll.size()];
+  return letters;
 }
+
+// What vouches for a folder of the name in `hidden`: one seal for the path of that, and one for its number in the file
+// system. Sticks give new numbers when they are plugged in again, and network drives have a path on each machine.
+std::array<std::string, 2> sealsFor(const std::string& name, const fs::path& hidden) {
+  std::error_code ignored;
+  return {"-" + vouchFor(name + "/" + fs::canonical(hidden, ignored).string()),
+          "-" + vouchFor(name + "#" + std::to_string(numberOfFile(hidden).second))};
+}
+
+// "12-5e0ba3f1-Xa81bc-0f…-c4…": the twelfth, the machine that has made it, letters that make it the only one, and seals.
+fs::path newNameIn(const fs::path& hidden, unsigned long long number) {
+  const std::string name = std::to_string(number) + "-" + thisMachine() + "-" + newLetters();
+  const auto [ofPath, ofNumber] = sealsFor(name, hidden);
+  return hidden / (name + ofPath + ofNumber);
+}
+
+// Data of strangers may bring folders of such names. It cannot know the seals, and nobody works there.
+bool isBelieved(const fs::path& folder) {
+  const std::string whole = folder.filename().string();
+  const std::string name = whole.substr(0, whole.rfind('-', whole.rfind('-') - 1));
+  const auto [ofPath, ofNumber] = sealsFor(name, folder.parent_path());
+  return whole.starts_with(name + ofPath) || whole.ends_with(ofNumber) || RunLock::isTaken(folder);
+}
+
+// What is read there would be anybody's.
+bool leadsElsewhere(const fs::path& folder) {
+  return std::ranges::any_of(unfinished::entriesOf(folder), [](const fs::path& entry) {
+    std::error_code ignored;
+    return fs::is_symlink(entry, ignored) && fs::is_directory(entry, ignored);
+  });
+}
+
 bool isOfThisMachine(const fs::path& folder) {
   return folder.filename().string().find("-" + thisMachine() + "-") != std::string::npos;
 }
 
-// The youngest first: what stepped aside last is what lay there in the middle.
-std::vector<fs::path> foldersIn(const fs::path& holder) {
+}  // namespace
+
+std::vector<fs::path> HiddenFolder::all(const fs::path& holder) {
   bool isFound = false;
   const fs::path hidden = hiddenIn(holder, &isFound);
   std::vector<fs::path> found;
   if (!isFound) return found;
   for (const fs::path& entry : unfinished::entriesOf(hidden))
-    if (isOwnFolder(entry)) found.push_back(entry);
+    if (isOwnFolder(entry) && isBelieved(entry) && !leadsElsewhere(entry)) found.push_back(entry);
   std::ranges::sort(found, std::greater{}, numberOf);
   return found;
 }
-
-}  // namespace
 
 void refuseForRoom(const fs::path& path, const std::error_code& error) {
   throw Failure{E_ACCESSDENIED, L"'" + fromUtf8(path.string()) + L"' cannot make room for new data: " +
@@ -196,13 +233,12 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
       refuseForRoom(holder, {errno, std::generic_category()});
     if (hiddenIn(holder) != hidden || !isOwnFolder(hidden)) continue;
-    std::string name = newNameIn(hidden);
-    if (!::mkdtemp(name.data())) {
-      if (errno != ENOENT) refuseForRoom(holder, {errno, std::generic_category()});
-      continue;
-    }
-    path_ = name;
-    lockNew();
+    const std::vector<fs::path> older = all(holder);
+    path_ = newNameIn(hidden, older.empty() ? 1 : numberOf(older.front()) + 1);
+    if (::mkdir(path_.c_str(), 0700) == 0)
+      lockNew();
+    else if (errno != ENOENT && errno != EEXIST)
+      refuseForRoom(holder, {errno, std::generic_category()});
   }
   if (!lock_) refuseForRoom(isOwnFolder(hidden) ? holder : hidden, {EACCES, std::generic_category()});
   const std::lock_guard guard(own().mutex);
@@ -240,7 +276,7 @@ void HiddenFolder::remove() {
 
 void HiddenFolder::abandoned(const fs::path& holder, Tidying tidying,
                              const std::function<void(HiddenFolder&)>& visit) {
-  for (const fs::path& path : foldersIn(holder)) {
+  for (const fs::path& path : all(holder)) {
     if (tidying == Tidying::ofThisMachine && !isOfThisMachine(path)) continue;
     HiddenFolder folder;
     folder.path_ = path;
@@ -260,16 +296,16 @@ void HiddenFolder::abandoned(const fs::path& holder, Tidying tidying,
 
 void HiddenFolder::ofOthers(const fs::path& holder, const Visit& visit) {
   const std::lock_guard guard(own().mutex);
-  for (const fs::path& path : foldersIn(holder))
+  for (const fs::path& path : all(holder))
     if (!own().have(path) && RunLock::isTaken(path)) visit(path);
 }
 
 void HiddenFolder::ofOtherMachines(const fs::path& holder, const Visit& visit) {
-  const std::vector<fs::path> all = foldersIn(holder);
-  const bool isOnlyRead = !all.empty() && ::faccessat(AT_FDCWD, holder.c_str(), W_OK, AT_EACCESS) != 0 &&
+  const std::vector<fs::path> found = all(holder);
+  const bool isOnlyRead = !found.empty() && ::faccessat(AT_FDCWD, holder.c_str(), W_OK, AT_EACCESS) != 0 &&
                           (errno == EROFS || errno == EACCES);
   const std::lock_guard guard(own().mutex);
-  for (const fs::path& path : all)
+  for (const fs::path& path : found)
     if (isOnlyRead ? !own().have(path) : !isOfThisMachine(path)) visit(path);
 }
 

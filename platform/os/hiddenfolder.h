@@ -1,12 +1,16 @@
 // Folders of this user, hidden in another folder, for files that are on their way. Each belongs to one
 // process and is locked as long as that lives; what the dead have left is found by `abandoned`. All are
-// visited from the youngest to the oldest. Those of other users are not believed: anybody may put something
-// there.
+// visited from the youngest to the oldest, as what stepped aside last is what lay there in the middle.
+//
+// Anybody may put something there, and who unpacks data of a stranger does it for him. So one counts that a process
+// works in, or whose name tells that this user has made it in this very place (vouching.h). All others, also those of
+// a folder that was copied, stay as they are and mean nothing.
 #pragma once
 
 #include <filesystem>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "platform/os/runlocks.h"
 #include "platform/os/tidying.h"
@@ -31,6 +35,9 @@ class HiddenFolder {
 
   // Whether an entry of a folder holds such folders: nobody needs what is in it.
   static bool isHolder(const std::filesystem::path& entry);
+
+  // All that count.
+  static std::vector<std::filesystem::path> all(const std::filesystem::path& holder);
 
   const std::filesystem::path& path() const { return path_; }
   void remove();

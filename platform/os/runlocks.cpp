@@ -27,7 +27,7 @@ using unfinished::Unreadable;
 constexpr const char* kFile = "locks";
 constexpr off_t kTurn = 0;
 
-// By the letters that make its name unique. Other machines must find the same one.
+// By the last letters of its name, which no other has. Other machines must find the same one.
 off_t byteOf(const fs::path& folder) {
   constexpr std::size_t kLetters = 6;
   const std::string name = folder.filename().string();

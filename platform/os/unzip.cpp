@@ -97,7 +97,11 @@ std::vector<std::string> namesIn(zip_t* archive) {
   }
   return names;
 }
-bool isFile(const std::string& name) { return !name.empty() && !name.ends_with('/'); }
+// What a run had on its way where the archive was made is no data.
+bool isFile(const std::string& name) {
+  return !name.empty() && !name.ends_with('/') &&
+         std::ranges::none_of(fs::path(name), HiddenFolder::isHolder);
+}
 
 // What an archive of a few bytes makes of a whole disk is no data. Real data seldom shrinks to a hundredth;
 // what does, an empty raster perhaps, may take a tenth of the free room.

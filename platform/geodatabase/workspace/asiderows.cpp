@@ -6,6 +6,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/store/tablestates.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -67,13 +68,14 @@ ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name) {
   return nullptr;
 }
 
-// "5 roads" waits, "5+ roads" too and was made by its run, "-5 roads" goes, and so does the draft "-5* roads".
+// "5 roads" waits, "5+ roads" too and was made by its run, "-5 roads" goes, and so does the draft "-5* roads". A stranger's
+// geodatabase may say so of any table: only what has the name of one that steps aside is renamed or deleted.
 std::vector<AsideRow> asideRows(store::WorkspaceStore& store) {
   std::vector<AsideRow> rows;
   for (const store::KeptObject& old : store.keptObjects(kAside) | std::views::reverse) {
     const std::wstring text = fromUtf8(old.bytes);
     const std::size_t blank = text.find(L' ');
-    if (blank == std::wstring::npos) continue;
+    if (blank == std::wstring::npos || !Replacement::isAside(old.name)) continue;
     const long type = std::wcstol(text.c_str(), nullptr, 10);
     rows.push_back({old.name, text.substr(blank + 1), static_cast<qiroDatasetType>(std::abs(type)),
                     text.substr(0, blank).ends_with(L'+'), type < 0, text.substr(0, blank).ends_with(L'*')});
@@ -110,9 +112,10 @@ void noteMade(WorkspaceObject& workspace, const std::wstring& name) {
 void followMade(WorkspaceObject& workspace, const std::wstring& name) { stateOf(workspace, name); }
 bool isMade(WorkspaceObject& workspace, const std::wstring& name) {
   const std::string state = stateOf(workspace, name);
-  return std::ranges::any_of(workspace.store().keptObjects(store::kMade), [&](const store::KeptObject& made) {
-    return equalNoCase(made.name, name) && made.bytes == state;
-  });
+  return !state.empty() &&
+         std::ranges::any_of(workspace.store().keptObjects(store::kMade), [&](const store::KeptObject& made) {
+           return equalNoCase(made.name, name) && made.bytes == state;
+         });
 }
 void forgetMade(store::WorkspaceStore& store, const AsideRow& decided) {
   const bool isFirst = std::ranges::none_of(asideRows(store), [&](const AsideRow& other) {

@@ -76,6 +76,20 @@ TEST_F(GeodatabasesOfStrangers, DeleteNoFileThatTheirJournalNames) {
   EXPECT_OK(reopen());
 }
 
+// They say of any table that a dead run has left it.
+TEST_F(GeodatabasesOfStrangers, DeleteNoTablesThatOthersPutThere) {
+  for (const char* const record : {"-5* x", "-5 x", "5 x"}) {
+    createPoints(L"results", 3);
+    closeWorkspace();
+    ask("INSERT INTO qiro_objects VALUES ('aside', 'results', '', CAST('" + std::string(record) +
+        "' AS BLOB))");
+    openWorkspace();
+    ComPtr<ITable> results;
+    ASSERT_OK(features->OpenTable(L"results", results.out())) << record;
+    ASSERT_OK(query<IDataset>(results)->Delete());
+  }
+}
+
 TEST_F(GeodatabasesOfStrangers, HaveNoListsWithoutEnd) {
   closeWorkspace();
   const std::string made =

@@ -12,6 +12,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/files.h"
+#include "tests/platform/os/poordrive.h"
 #include "tests/support/environment.h"
 
 namespace qiro {
@@ -127,16 +128,70 @@ TEST_F(Aside, WhatIsDecidedTogetherStaysSo) {
 }
 
 TEST_F(Aside, DeletedFilesGoTogether) {
-  for (const char* name : {"roads.shp", "roads.dbf"}) write(name, "old");
-  dieAfter([&] {  // in the middle of it
-    const HiddenFolder hidden(folder.path());
-    fs::create_directory(hidden.path() / "old");
-    std::ofstream(hidden.path() / "names") << "old roads.shp" << '\0' << "old roads.dbf" << '\0';
-    fs::rename(folder.path() / "roads.shp", hidden.path() / "old/roads.shp");
-  });
-  EXPECT_EQ(content(), "roads.dbf=old roads.shp=old");
-  AsideFiles::remove(folder.path(), roads.old);
+  const std::string all = "roads.dbf=old roads.shp=old";
+  int deaths = 0, left = 0, status = -1;
+  for (; status != 0; ++deaths) {
+    ASSERT_LT(deaths, 100);
+    for (const std::string& name : roads.old) write(name, "old");
+    if (const pid_t victim = fork(); victim == 0) {
+      test::poorDrive = {.folder = folder.path().string(), .changesUntilDeath = deaths};
+      AsideFiles::remove(folder.path(), roads.old);
+      _exit(0);
+    } else {
+      waitpid(victim, &status, 0);
+    }
+    const std::string found = content();
+    EXPECT_TRUE(found == all || found.empty()) << found;
+    left += found == all;
+  }
+  EXPECT_GT(left, 2);
   EXPECT_EQ(content(), "");
+}
+
+// A folder that a stranger has packed brings what looks like the record of a dead run: he has made it up, has taken it
+// from another folder of this user, or has changed the one that lay here.
+enum class Record { madeUp, taken, changed };
+constexpr Record kRecords[] = {Record::madeUp, Record::taken, Record::changed};
+
+class OfStrangers : public Aside, public ::testing::WithParamInterface<Record> {
+ protected:
+  // Answers where it lies now.
+  fs::path bring(const std::string& file) const {
+    const fs::path holder = folder.path() / (".replacing-" + std::to_string(geteuid()));
+    if (GetParam() == Record::madeUp) {
+      fs::create_directories(holder / "7-00000000-abcdef/old");
+    } else {
+      const test::TemporaryFolder other;
+      const fs::path place = GetParam() == Record::taken ? other.path() : folder.path();
+      std::ofstream(place / file) << "packed";
+      dieAfter([&] { const AsideFiles old(place, {{file}, {file}}); });
+      if (GetParam() == Record::taken)
+        fs::copy(place / holder.filename(), holder, fs::copy_options::recursive);
+    }
+    fs::remove(holder / "locks");
+    return *fs::directory_iterator(holder);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Records, OfStrangers, ::testing::ValuesIn(kRecords));
+
+TEST_P(OfStrangers, RecordsDeleteNothing) {
+  const fs::path record = bring("readme");
+  write("readme", "packed"), write("thesis", "mine");
+  std::ofstream(record / "names") << "old readme" << '\0' << "new readme" << '\0' << "new thesis" << '\0';
+  fs::create_directories(record / "states");
+  std::ofstream(record / "states/readme").flush();
+  fs::last_write_time(record / "states/readme", fs::last_write_time(folder.path() / "readme"));
+  EXPECT_NE(content().find("readme=packed thesis=mine"), std::string::npos) << content();
+}
+
+TEST_P(OfStrangers, RecordsBringNoFilesFromElsewhere) {
+  const test::TemporaryFolder home;
+  std::ofstream(home.path() / "key") << "secret";
+  const fs::path record = bring("key");
+  if (GetParam() == Record::madeUp) std::ofstream(record / "names") << "old key" << '\0';
+  fs::remove_all(record / "old");
+  fs::create_symlink(home.path(), record / "old");
+  EXPECT_EQ(content().find("secret"), std::string::npos) << content();
 }
 
 TEST_F(Aside, WriteProtectedFilesStay) {

@@ -295,8 +295,10 @@ TEST(BadDisks, OldDataComesBackThoughItsRecordCouldNotBeReadAtOnce) {
 
 TEST(BadDisks, FilesOfADatasetAreUnpackedOverOldOnesTogether) {
   const test::TemporaryFolder made;
-  for (const char* name : {"new/sub", "new/more"}) fs::create_directories(made.path() / name);
-  for (const char* name : {"roads.shp", "roads.dbf", "roads.prj", "sub/towns.dbf", "sub/towns.cpg", "more/a"})
+  const std::string ofRun = "more/.replacing-1000/names";  // no data
+  for (const char* name : {"new/sub", "new/more/.replacing-1000"}) fs::create_directories(made.path() / name);
+  for (const std::string name :
+       {"roads.shp", "roads.dbf", "roads.prj", "sub/towns.dbf", "sub/towns.cpg", "more/a", ofRun.c_str()})
     write(made.path() / "new" / name, "new");
   test::answerOf("cd '" + made.path().string() + "/new' && zip -r ../new.lpk .");
   int deaths = 0, status = -1;
@@ -320,6 +322,7 @@ TEST(BadDisks, FilesOfADatasetAreUnpackedOverOldOnesTogether) {
               roads + (roads == "new" ? roads : ""));
     EXPECT_EQ(textOf(sub / "towns.cpg"), towns == "new" ? towns : "");
     EXPECT_EQ(textOf(place / "mine"), "old");
+    EXPECT_FALSE(fs::exists(place / ofRun));
     EXPECT_EQ(std::distance(fs::directory_iterator(sub), {}), towns == "new" ? 2 : 1) << deaths;
     EXPECT_TRUE(status != 0 || roads + towns + textOf(place / "more/a") == "newnewnew");
   }
