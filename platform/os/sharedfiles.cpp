@@ -27,6 +27,10 @@ constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr",
 constexpr std::string_view kOfTiles[] = {".idx", ".ppg", ".pjg", ".pjp", ".til",
                                          ".pzp", ".pzs", ".ptf", ".lrc"},
                            kTiles[] = {".mrf"};
+constexpr std::pair<std::string_view, std::string_view> kPackings[] = {
+    {"PNG", ".ppg"},     {"PPNG", ".ppg"}, {"JPEG", ".pjg"}, {"JPNG", ".pjp"}, {"NONE", ".til"},
+    {"DEFLATE", ".pzp"}, {"ZSTD", ".pzs"}, {"TIF", ".ptf"},  {"LERC", ".lrc"},
+};
 // Some programs write cells into a file without an ending, and "a.hdr" beside it.
 constexpr std::string_view kCells[] = {"", ".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
 constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".png",
@@ -246,7 +250,12 @@ bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   return !isReadByOthers(dataset, file) && !(endingOf(file) == kOfSystem[0] && isThere(file));
 }
 
-std::span<const std::string_view> partsOfTiles() { return kOfTiles; }
+std::vector<std::string_view> partsOfTiles(std::string_view packing) {
+  std::vector<std::string_view> parts = {".idx"};
+  for (const auto& [name, ending] : kPackings)
+    if (name == packing) parts.push_back(ending);
+  return parts;
+}
 
 bool isReadWith(const fs::path& dataset, const fs::path& file) {
   const std::string ending = endingOf(file);

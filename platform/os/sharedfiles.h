@@ -29,8 +29,9 @@ bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::
 // most pictures.
 bool isReadWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
-// An ".mrf" has its cells beside it, in a file for each way of packing them: ".idx", ".pzp". Nobody lists those.
-std::span<const std::string_view> partsOfTiles();
+// An ".mrf" has its cells beside it, in a file that is called by the way of packing them: "a.idx" and "a.pzp" for
+// "DEFLATE". Nobody lists those. Other files with such endings are not its own: a ".til" comes with scenes, too.
+std::vector<std::string_view> partsOfTiles(std::string_view packing);
 
 // Throws when a dataset would bring a file that another one in its new place reads too, and finds changed then: a header
 // of cells, or a place on the map. Of coordinate systems `refuseOtherSystem` knows which say the same.

@@ -1,6 +1,7 @@
 #include "platform/raster/formats.h"
 
 #include <algorithm>
+#include <array>
 #include <fstream>
 
 #include "platform/base/characters.h"
@@ -113,12 +114,26 @@ std::wstring writtenNameOf(std::wstring_view raster) {
          (part.empty() ? L"" : L"_" + std::wstring(part)) + L".tif";
 }
 
-bool startsLikeTiff(std::wstring_view path) {
+// The first bytes of a plain file; zeros for those that it lacks, and for all others.
+template <std::size_t size>
+static std::array<char, size> startOf(std::wstring_view path) {
+  std::array<char, size> start = {};
   std::error_code ignored;
-  if (!std::filesystem::is_regular_file(toSystemPath(path), ignored)) return false;
-  char start[4] = {};
-  std::ifstream(toSystemPath(path), std::ios::binary).read(start, sizeof start);
-  const std::string_view mark(start, 4);
+  if (std::filesystem::is_regular_file(toSystemPath(path), ignored))
+    std::ifstream(toSystemPath(path), std::ios::binary).read(start.data(), size);
+  return start;
+}
+
+bool startsLikeImagine(std::wstring_view path) {
+  constexpr std::string_view kCells = "ERDAS_IMG_EXTERNAL_RASTER", kOthers = "EHFA_HEADER_TAG";
+  const auto start = startOf<kCells.size()>(path);
+  const std::string_view mark(start.data(), start.size());
+  return mark == kCells || mark.starts_with(kOthers);
+}
+
+bool startsLikeTiff(std::wstring_view path) {
+  const auto start = startOf<4>(path);
+  const std::string_view mark(start.data(), start.size());
   return mark == std::string_view("II*\0", 4) || mark == std::string_view("MM\0*", 4) ||
          mark == std::string_view("II+\0", 4) || mark == std::string_view("MM\0+", 4);
 }

@@ -33,6 +33,8 @@ const RasterFormat* rasterFormatOfFile(std::wstring_view name);
 bool isRasterFile(std::wstring_view path);
 bool keepsMasks(const RasterFormat& format);  // beside the cells
 bool startsLikeTiff(std::wstring_view path);  // false for all that is no plain file
+// The same for an ".img", and for what such a raster keeps beside it: more cells in an ".ige", pyramids in an ".rrd".
+bool startsLikeImagine(std::wstring_view path);
 
 // Files that may tell where a raster lies, in small and in large letters: "a.tfw", "a.tifw", "a.wld". Not every program
 // asks them when the raster itself tells.

@@ -15,6 +15,7 @@
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/views.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {
@@ -68,11 +69,14 @@ std::optional<double> noDataOf(GDALRasterBandH band) {
   return GDALGetRasterDataType(band) == GDT_Float32 ? static_cast<float>(value) : value;
 }
 
+bool isReadBy(GDALDatasetH dataset, const char* name) {
+  const GDALDriverH driver = GDALGetDatasetDriver(dataset);
+  return driver && EQUAL(GDALGetDriverShortName(driver), name);
+}
+
 // ENVI files without a coordinate system are read as if "Arbitrary" was one.
 bool isNoSystem(GDALDatasetH dataset, OGRSpatialReferenceH system) {
-  const GDALDriverH driver = GDALGetDatasetDriver(dataset);
-  return driver && EQUAL(GDALGetDriverShortName(driver), "ENVI") && OSRIsLocal(system) &&
-         EQUAL(OSRGetName(system), "Arbitrary");
+  return isReadBy(dataset, "ENVI") && OSRIsLocal(system) && EQUAL(OSRGetName(system), "Arbitrary");
 }
 
 Layout layoutOf(GDALDatasetH dataset) {
@@ -264,27 +268,31 @@ class File final : public RasterFile, public DatasetSource {
     const std::wstring raster = fromUtf8(GDALGetDescription(file_.get()));
     std::vector<std::wstring> names = {raster};
     const auto add = [&](const std::wstring& name) {
-      if (std::ranges::find(names, name) == names.end() && isCalledLike(raster, name) &&
-          isOwnFile(raster, name))
+      if (std::ranges::find(names, name) == names.end() && isPart(raster, name) && isOwnFile(raster, name))
         names.push_back(name);
     };
     char** const list = GDALGetFileList(file_.get());
     for (char** name = list; name && *name; ++name) add(fromUtf8(*name));
     CSLDestroy(list);
-    fs::path part(toUtf8(raster));
-    if (!equalNoCase(fromUtf8(part.extension().string()), L".mrf")) return names;
+    if (!isReadBy(file_.get(), "MRF")) return names;
     add(raster + L".aux.xml");
-    for (const std::string_view ending : partsOfTiles())
-      add(fromUtf8(part.replace_extension(ending).string()));
+    for (const std::string_view ending : partsOfTiles(toUtf8(compression())))
+      add(fromUtf8(fs::path(toUtf8(raster)).replace_extension(ending).string()));
     return names;
   }
 
  private:
-  // The description of a scene lies beside all its bands: it is nobody's own.
-  static bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
+  // What a file is tells whose it is, not that a raster is read with it: an ".img" names the files with its other cells,
+  // and might name any. The description of a scene lies beside all its bands: it is nobody's own.
+  bool isPart(const std::wstring& raster, const std::wstring& file) const {
+    const bool isBehindName = std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+      return side.isBehindName && file == raster + std::wstring(side.ending);
+    });
+    if (isBehindName) return true;
     const fs::path own(toUtf8(raster)), other(toUtf8(file));
-    const std::string stem = own.stem().string(), name = other.filename().string();
-    return name.starts_with(stem + ".") || equalNoCase(fromUtf8(name), fromUtf8(stem + "_rpc.txt"));
+    if (isReadBy(file_.get(), "HFA")) return other.stem() == own.stem() && startsLikeImagine(file);
+    return other.stem() == own.stem() || other.stem() == own.filename() ||
+           equalNoCase(fromUtf8(other.filename().string()), fromUtf8(own.stem().string() + "_rpc.txt"));
   }
 
   // From now on the cells are those of another dataset, as the layout says.

@@ -126,6 +126,45 @@ TEST_F(RastersOfStrangers, AreRenamedWholeOrNotAtAll) {
   EXPECT_EQ(numbersOf(open(L"moved.img").get()), cells);
 }
 
+// What an ".img" names as the file of its cells may be anybody's.
+TEST_F(RastersOfStrangers, MakeNoFileOfOthersTheirOwn) {
+  run("gdal_translate -q -of HFA -co USE_SPILL=YES " + file("map.tif") + " " + file("roads.img"));
+  std::string bytes = read("roads.img");
+  const std::size_t named = bytes.find("roads.ige");
+  ASSERT_NE(named, std::string::npos);
+  for (const std::string theirs : {"roads.shp", "roads.tif", "roads.doc", "roads.xml"}) {
+    write("roads.img", bytes.replace(named, theirs.size(), theirs));
+    write(theirs, "of somebody else");
+    save(open(L"map.tif").get(), L"roads.img", L"IMAGINE Image");
+    EXPECT_EQ(read(theirs), "of somebody else") << "written over";
+    write("roads.img", bytes);
+    EXPECT_OK(dataset(L"roads.img")->Delete());
+    EXPECT_EQ(read(theirs), "of somebody else") << "deleted";
+    EXPECT_FALSE(fs::exists(file("roads.img")));
+    fs::remove(file(theirs));
+  }
+}
+
+// An ".mrf" has its cells in one file, and that is called by the way of packing them.
+TEST_F(RastersOfStrangers, HaveTheTilesOfTheirPacking) {
+  const auto cells = numbersOf(open(L"map.tif").get());
+  for (const auto& [packing, own] : {std::pair("DEFLATE", "a.pzp"), {"NONE", "a.til"}, {"PNG", "a.ppg"}}) {
+    run("gdal_translate -q -of MRF -co COMPRESS=" + std::string(packing) + " " + file("map.tif") + " " +
+        file("a.mrf"));
+    const std::string others[] = {"a.til", "a.lrc", "a.ppg", "a.pjg", "a.ptf", "a.pzp"};
+    for (const std::string& other : others)
+      if (other != own) write(other, "of a scene");
+    EXPECT_OK(dataset(L"a.mrf")->Rename(L"b.mrf"));
+    EXPECT_EQ(numbersOf(open(L"b.mrf").get()), cells) << packing;
+    EXPECT_OK(dataset(L"b.mrf")->Delete());
+    for (const char* const gone : {"b.mrf", "b.idx", "a.idx", own})
+      EXPECT_FALSE(fs::exists(file(gone))) << gone;
+    for (const std::string& other : others)
+      EXPECT_EQ(fs::exists(file(other)), other != own) << packing << other;
+    for (const std::string& other : others) fs::remove(file(other));
+  }
+}
+
 // One header describes two rasters.
 TEST_F(RastersOfStrangers, LeaveWhatOthersNeed) {
   run("gdal_translate -q -of EHdr " + file("map.tif") + " " + file("e.bil"));
