@@ -26,12 +26,6 @@ raster::CellGrid gridOf(IRasterAnalysisEnvironment* environment) {
   return grid ? *grid : throw Failure{E_INVALIDARG, L"The analysis has no cells."};
 }
 
-ComPtr<IRaster> rasterFrom(IGeoDataset* input) {
-  auto raster = query<IRaster>(input);
-  return raster && query<IRasterProps>(input) ? raster
-                                              : throw Failure{E_INVALIDARG, L"The input is no raster."};
-}
-
 // Of cells that are longer than those of an analysis, which are square, a tool counts some several times.
 void tellRepeated(IRaster* raster, const raster::Layout& analysis) {
   constexpr double kAlike = 1.01;
@@ -60,30 +54,21 @@ template <class Number>
 BasicInputCells<Number>::BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment,
                                          std::int32_t margin, rstResamplingTypes resampling)
     : margin_(margin) {
-  const ComPtr<IRaster> raster = rasterFrom(input);
-  const raster::CellGrid grid = gridOf(environment);
+  const auto raster = query<IRaster>(input);
+  const auto properties = query<IRasterProps>(input);
+  if (!raster || !properties) throw Failure{E_INVALIDARG, L"The input is no raster."};
   if (resampling == RSP_NearestNeighbor) tellRepeated(raster.get(), layoutOf(environment));
   check(GEOUTIL_MatchRasterPropsToSettings(raster.get(), environment, 1));
   check(raster->put_ResampleMethod(resampling));
-  show(raster.get(), grid);
-}
-
-template <class Number>
-BasicInputCells<Number>::BasicInputCells(IGeoDataset* input, const raster::CellGrid& grid) : margin_(0) {
-  show(rasterFrom(input).get(), grid);
-}
-
-template <class Number>
-void BasicInputCells<Number>::show(IRaster* raster, const raster::CellGrid& grid) {
-  const auto properties = query<IRasterProps>(raster);
+  const raster::CellGrid grid = gridOf(environment);
   WKSEnvelope around = grid.extent();
-  around.Expand(margin_ * grid.cellX, margin_ * grid.cellY, false);
+  around.Expand(margin * grid.cellX, margin * grid.cellY, false);
   check(properties->put_PixelType(kPixelType<Number>));
   check(properties->put_NoDataValue(Variant(static_cast<double>(kMissing))));
-  check(properties->put_Width(grid.columns + 2 * margin_));
-  check(properties->put_Height(grid.rows + 2 * margin_));
+  check(properties->put_Width(grid.columns + 2 * margin));
+  check(properties->put_Height(grid.rows + 2 * margin));
   check(properties->putref_Extent(makeEnvelope(around).get()));
-  cells_ = cellsOf(raster);
+  cells_ = cellsOf(raster.get());
 }
 
 template <class Number>

@@ -26,8 +26,6 @@ class BasicInputCells {
   // `resampling`: what cells have that do not fit. Classes are repeated; a surface has heights in between.
   BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvironment* environment, std::int32_t margin = 0,
                   rstResamplingTypes resampling = RSP_NearestNeighbor);
-  // In cells of the input's own system.
-  BasicInputCells(IGeoDataset* input, const raster::CellGrid& grid);
 
   // Rows of a block with its margin on all sides; valid until the next call.
   struct Block {
@@ -38,8 +36,6 @@ class BasicInputCells {
   Block read(const raster::Window& block, std::int32_t band = 0);
 
  private:
-  void show(IRaster* raster, const raster::CellGrid& grid);
-
   std::shared_ptr<raster::CellSource> cells_;
   std::int32_t margin_;
   std::vector<Number> block_;

@@ -8,52 +8,68 @@
 namespace rastertools {
 namespace {
 
-// Within half a cell of its edge, and of missing cells, a surface has no heights on all sides, and those that are
-// there would be repeated. Null where no half cell counts: the analysis has the same cells, or far larger ones.
-std::unique_ptr<InputCells> knownPartOf(IGeoDataset* surface, IRasterAnalysisEnvironment* environment,
-                                        std::int32_t margin) {
-  constexpr double kFarSmaller = 0.75;
-  raster::Layout layout = layoutOf(environment);
-  const raster::CellGrid analysis = layout.grid;
-  const auto stored = cellsOf(surface);
-  const raster::Layout& own = raster::outlineOf(*stored);
-  const raster::CellGrid there = raster::projected(own.grid, own.system.get(), layout.system.get());
-  const bool isSame = there == own.grid && own.grid.isAligned(analysis);
-  if (isSame || std::max(there.cellX, there.cellY) < kFarSmaller * analysis.cellX) return nullptr;
+// `fits`: the cells of both are the same. Of cells that are more than a hundred times as long not all of the half is
+// looked at, as blocks would have more neighbours than cells.
+std::int32_t halfIn(double own, double cell, bool fits) {
+  constexpr double kFarSmaller = 0.75, kRounded = 0.01, kMostLookedAt = 64;
+  if (fits || own < kFarSmaller * cell) return 0;
+  return static_cast<std::int32_t>(std::min(std::ceil(own / cell / 2 - kRounded), kMostLookedAt));
+}
 
-  layout.system = own.system;
-  layout.grid = own.grid;
-  layout.grid.xMin -= own.grid.cellX, layout.grid.yMax += own.grid.cellY;
-  layout.grid.columns += 2, layout.grid.rows += 2;
-  const auto cells = std::make_shared<InputCells>(query<IGeoDataset>(rasterOf(stored)).get(), layout.grid);
-  const auto isThere = std::make_shared<ComputedCells>(layout, [=](const raster::Window& block, float* part) {
-    const float* const heights = cells->read(block).cells;
-    std::transform(heights, heights + block.cells(), part,
-                   [](float height) { return std::isnan(height) ? 0.0F : 1.0F; });
-  });
-  return std::make_unique<InputCells>(query<IGeoDataset>(rasterOf(isThere)).get(), environment, margin,
-                                      RSP_BilinearInterpolation);
+// Around the earth a surface has no edge in the west or east: beside its first column lies its last one.
+ComPtr<IGeoDataset> withoutSeam(IGeoDataset* surface) {
+  const auto cells = cellsOf(surface);
+  const raster::Layout& layout = raster::outlineOf(*cells);
+  raster::CellGrid grid = layout.grid;
+  if (std::abs(grid.extent().Width() - raster::turnOf(layout.system.get())) > grid.cellX / 1000)
+    return surface;
+  const std::int32_t columns = grid.columns;
+  grid.xMin -= grid.cellX, grid.columns += 2;
+  return query<IGeoDataset>(rasterOf(raster::engine().placed(cells, grid, {1 - columns, 1, 1 + columns})));
 }
 
 }  // namespace
 
 template <class Number>
+typename SurfaceCells<Number>::Half SurfaceCells<Number>::halfOf(IGeoDataset* surface,
+                                                                 IRasterAnalysisEnvironment* environment) {
+  const auto cells = cellsOf(surface);
+  const raster::Layout &own = raster::outlineOf(*cells), analysis = layoutOf(environment);
+  const raster::CellGrid there = raster::projected(own.grid, own.system.get(), analysis.system.get());
+  const bool isSameMap = there == own.grid;
+  raster::CellGrid columns = there, rows = there;
+  columns.yMax = analysis.grid.yMax, columns.cellY = analysis.grid.cellY;
+  rows.xMin = analysis.grid.xMin, rows.cellX = analysis.grid.cellX;
+  return {halfIn(there.cellX, analysis.grid.cellX, isSameMap && columns.isAligned(analysis.grid)),
+          halfIn(there.cellY, analysis.grid.cellY, isSameMap && rows.isAligned(analysis.grid))};
+}
+
+template <class Number>
 SurfaceCells<Number>::SurfaceCells(IGeoDataset* surface, IRasterAnalysisEnvironment* environment,
                                    std::int32_t margin)
     : margin_(margin),
-      known_(knownPartOf(surface, environment, margin)),
-      heights_(surface, environment, margin, RSP_BilinearInterpolation) {}
+      half_(halfOf(surface, environment)),
+      heights_(withoutSeam(surface).get(), environment, margin + half_.larger(), RSP_BilinearInterpolation) {}
 
 template <class Number>
 typename SurfaceCells<Number>::Block SurfaceCells<Number>::read(const raster::Window& block) {
-  constexpr float kAll = 0.999F;
   const Block heights = heights_.read(block);
-  if (!known_) return heights;
-  const float* const known = known_->read(block).cells;
-  block_.resize(static_cast<std::size_t>(heights.stride * (block.rows + 2 * margin_)));
-  for (std::size_t i = 0; i < block_.size(); ++i)
-    block_[i] = known[i] > kAll ? heights.cells[i] : std::numeric_limits<Number>::quiet_NaN();
-  return {block_.data(), heights.stride};
+  const std::int32_t around = half_.larger(), side = half_.columns;
+  if (around == 0) return heights;
+  const std::int32_t columns = block.columns + 2 * margin_, rows = block.rows + 2 * margin_;
+  known_.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
+  Number* known = known_.data();
+  for (std::int32_t row = around; row < around + rows; ++row, known += columns) {
+    const Number *const above = heights.row(row - half_.rows) + around,
+                        *const here = heights.row(row) + around,
+                        *const below = heights.row(row + half_.rows) + around;
+    for (std::int32_t i = 0; i < columns; ++i) {
+      const Number beside = above[i - side] + above[i] + above[i + side] + here[i - side] + here[i + side] +
+                            below[i - side] + below[i] + below[i + side];
+      known[i] = std::isnan(beside) ? beside : here[i];
+    }
+  }
+  return {known_.data(), columns};
 }
 
 template class SurfaceCells<float>;

@@ -5,6 +5,8 @@
 //   const auto around = heights.read(block);  // what is not a number is missing, or not known
 #pragma once
 
+#include <algorithm>
+
 #include "operators.h"
 
 namespace rastertools {
@@ -19,11 +21,18 @@ class SurfaceCells {
   Block read(const raster::Window& block);
 
  private:
-  std::int32_t margin_;
-  std::unique_ptr<InputCells>
-      known_;  // how much of a height comes from cells that are there; null where all does
+  // Half a cell of the surface, in cells of the analysis. So near to its edge, and to missing cells, it has no heights
+  // on all sides, and those that are there would be repeated. 0 where no half cell counts.
+  struct Half {
+    std::int32_t columns, rows;
+    std::int32_t larger() const { return std::max(columns, rows); }
+  };
+  static Half halfOf(IGeoDataset* surface, IRasterAnalysisEnvironment* environment);
+
+  const std::int32_t margin_;
+  const Half half_;
   BasicInputCells<Number> heights_;
-  std::vector<Number> block_;
+  std::vector<Number> known_;
 };
 
 }  // namespace rastertools

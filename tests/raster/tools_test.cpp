@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <numbers>
 
 #include "tests/raster/scripttools.h"
 #include "tests/toolbase/fixture.h"
@@ -81,6 +82,30 @@ TEST_F(RasterTools, APlaneIsAsSteepInAllCells) {
     ASSERT_GT(cells.size(), all / 2) << what;
     EXPECT_NEAR(std::ranges::min(cells), slope, nearly) << what;
     EXPECT_NEAR(std::ranges::max(cells), slope, nearly) << what;
+  }
+}
+
+// Its first column lies beside its last one, in whatever cells and on whatever map.
+TEST_F(RasterTools, ASurfaceAroundTheEarthHasNoSeam) {
+  saveHeights(file("earth.asc"),
+              [](int column, int) { return 1e6 * std::sin(column * std::numbers::pi / 20); });
+  run("gdal_translate -q -ot Float32 -a_srs EPSG:4326 -a_ullr -180 90 180 -90 " + file("earth.asc") + " " +
+      file("earth.tif"));
+  for (const wchar_t* const output : {L"", L"3832"}) {  // a map of the Pacific, with 180 degrees inside
+    for (const wchar_t* const cellSize : {L"", *output ? L"200000" : L"3"}) {
+      gp.put(L"outputCoordinateSystem", output);
+      gp.put(L"cellSize", cellSize);
+      ASSERT_EQ(tool(L"Slope_raster", {L"earth.tif", L"slope.tif"}), S_OK) << messages;
+      std::int32_t columns = 0, rows = 0;
+      const auto properties = query<IRasterProps>(open(L"slope.tif"));
+      properties->get_Width(&columns), properties->get_Height(&rows);
+      const auto slopes = cellsOf("slope.tif");
+      const double* const equator = slopes.data() + rows / 2 * columns;
+      const bool isAllAround = !*output;
+      for (int i = isAllAround ? 0 : columns / 4; i < (isAllAround ? columns : columns * 3 / 4); ++i)
+        EXPECT_NEAR(equator[i], equator[(i + 1) % columns], 1.7)
+            << toUtf8(output) << " " << toUtf8(cellSize) << " " << i;
+    }
   }
 }
 
