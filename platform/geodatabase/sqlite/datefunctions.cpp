@@ -14,12 +14,17 @@ void answerText(sqlite3_context* context, std::string_view text) {
   sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
 }
 
+// How far a clock is east of Greenwich. Views of strangers may ask with any number.
+std::int64_t millisecondsIn(sqlite3_value* seconds) {
+  return std::int64_t{sqlite3_value_int(seconds)} * 1000;
+}
+
 void momentOfCell(sqlite3_context* context, int count, sqlite3_value** values) {
   if (sqlite3_value_type(values[0]) != SQLITE_TEXT) return;
   const std::string_view text = textOf(values[0]);
   const auto isInGreenwich = [&] { return sqlite3_value_int(values[1]) != 0 && text.ends_with('Z'); };
   const bool isMoment = count > 1 && (!zoneIn(text).empty() || isInGreenwich());
-  const std::int64_t east = isMoment && count > 2 ? sqlite3_value_int64(values[2]) * 1000 : 0;
+  const std::int64_t east = isMoment && count > 2 ? millisecondsIn(values[2]) : 0;
   if (const auto moment = isMoment ? parseMoment(text) : parseClock(text))
     sqlite3_result_int64(context, *moment + east);
 }
@@ -47,7 +52,7 @@ void momentInText(sqlite3_context* context, int count, sqlite3_value** values) {
   const std::string_view text = textOf(values[0]);
   if (text.find_first_not_of(' ') == std::string_view::npos) return;
   if (const auto date = dateInCondition(text)) {
-    const std::int64_t east = count > 1 && date->zone ? sqlite3_value_int64(values[1]) * 1000 : 0;
+    const std::int64_t east = count > 1 && date->zone ? millisecondsIn(values[1]) : 0;
     return sqlite3_result_int64(context, date->inGreenwich() + east);
   }
   const std::string words =
@@ -56,8 +61,9 @@ void momentInText(sqlite3_context* context, int count, sqlite3_value** values) {
 }
 
 void dateOfMoment(sqlite3_context* context, int, sqlite3_value** values) {
-  if (sqlite3_value_type(values[0]) != SQLITE_NULL)
-    answerText(context, formatMoment(sqlite3_value_int64(values[0])));
+  const std::int64_t moment = sqlite3_value_int64(values[0]);
+  if (sqlite3_value_type(values[0]) != SQLITE_NULL && fitsInCells(moment))
+    answerText(context, formatMoment(moment));
 }
 
 void guidInText(sqlite3_context* context, int, sqlite3_value** values) {

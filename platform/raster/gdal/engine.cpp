@@ -14,6 +14,7 @@
 #include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/views.h"
+#include "platform/raster/gdal/watchedfiles.h"
 #include "platform/raster/gdal/writing.h"
 #include "platform/text/dataformats.h"
 
@@ -62,6 +63,7 @@ class GdalEngine final : public Engine {
           GDALRegister_mrf, GDALRegister_DTED, GDALRegister_netCDF, GDALRegister_MEM}) {
       registerDriver();
     }
+    WatchedFiles::prepare();
   }
 
   std::shared_ptr<RasterFile> open(const std::wstring& path) override { return openFile(path); }

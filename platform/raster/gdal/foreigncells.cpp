@@ -1,14 +1,45 @@
 #include "platform/raster/gdal/foreigncells.h"
 
+#include <cpl_minixml.h>
+#include <cpl_string.h>
+#include <gdal.h>
 #include <hdf5.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 
+#include "platform/base/characters.h"
 #include "platform/com/answer.h"
-#include "platform/os/utf8.h"
+#include "platform/os/files.h"
+#include "platform/os/ownfiles.h"
+#include "platform/raster/gdal/datasets.h"
+#include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/watchedfiles.h"
+#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {
+
+[[noreturn]] void refuse(const std::wstring& path) {
+  throw Failure{E_ACCESSDENIED, L"'" + path + L"' takes its cells from another file. Open that one."};
+}
+
+// Whether a file that a raster names for its cells can be one: it lies beside the raster, and is called as such files are.
+// Others would be shown as cells, and deleted with them.
+bool mayHoldCellsOf(const std::wstring& raster, const std::wstring& file) {
+  const auto endsWith = [&](std::wstring_view ending) {
+    return file.size() > ending.size() &&
+           equalNoCase(std::wstring_view(file).substr(file.size() - ending.size()), ending);
+  };
+  const bool isCalledSo = std::ranges::any_of(
+      besideRasters(), [&](const RasterSideFile& side) { return side.isRead && endsWith(side.ending); });
+  // Copies name the pyramids in the raster that they were made of.
+  const std::string kind = std::filesystem::path(toUtf8(raster)).extension().string();
+  return (isCalledSo || (!kind.empty() && endsWith(fromUtf8(kind)))) && isOwnFile(raster, file);
+}
+
+// --- NetCDF: the newer kind is a tree of datasets, which may lie in any file
 
 bool hasCellsElsewhere(hid_t dataset) {
   const hid_t made = H5Dget_create_plist(dataset);
@@ -27,10 +58,18 @@ herr_t lookAt(hid_t group, const char* name, const H5L_info_t* link, void*) {
   return leadsOut;
 }
 
-bool leadsOut(const std::string& path) {
+// The tree may begin behind anything else, also behind what looks like the older kind: the library that reads it knows.
+bool isTree(const std::string& file) {
+  htri_t is = 0;
+  H5E_BEGIN_TRY { is = H5Fis_hdf5(file.c_str()); }
+  H5E_END_TRY
+  return is > 0;
+}
+
+bool leadsOut(const std::string& tree) {
   herr_t found = 1;
   H5E_BEGIN_TRY {
-    const hid_t file = H5Fopen(path.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
+    const hid_t file = H5Fopen(tree.c_str(), H5F_ACC_RDONLY, H5P_DEFAULT);
     if (file >= 0) {
       found = H5Lvisit(file, H5_INDEX_NAME, H5_ITER_NATIVE, &lookAt, nullptr);
       H5Fclose(file);
@@ -40,18 +79,75 @@ bool leadsOut(const std::string& path) {
   return found != 0;
 }
 
+// The older kind has all in itself.
+bool isOfOlderKind(const std::string& file) {
+  char start[4] = {};
+  std::ifstream(file, std::ios::binary).read(start, sizeof start);
+  return std::string_view(start, 3) == "CDF" && (start[3] == 1 || start[3] == 2 || start[3] == 5);
+}
+
+// --- MRF: a text that names the files with the cells, or places in the net
+
+void lookAtNames(const CPLXMLNode* node, const std::wstring& file, const std::wstring& path) {
+  for (; node; node = node->psNext) {
+    const bool isNamed = node->eType == CXT_Element || node->eType == CXT_Attribute;
+    if (isNamed && EQUAL(node->pszValue, "CachedSource")) refuse(path);
+    if (isNamed && (EQUAL(node->pszValue, "DataFile") || EQUAL(node->pszValue, "IndexFile"))) {
+      const std::filesystem::path named = CPLGetXMLValue(node, "", "");
+      const auto beside = std::filesystem::path(toUtf8(file)).parent_path() / named;
+      if (named.has_parent_path() || !mayHoldCellsOf(file, fromUtf8(beside.string()))) refuse(path);
+    }
+    lookAtNames(node->psChild, file, path);
+  }
+}
+
 }  // namespace
 
-void refuseCellsElsewhere(const std::wstring& file, const std::wstring& path) {
-  const std::string place = toUtf8(file);
-  char start[4] = {};
-  std::ifstream(place, std::ios::binary).read(start, sizeof start);
-  const std::string_view mark(start, 4);
-  if (mark.starts_with("CDF")) return;  // the older kind has all in itself
-  if (mark != "\x89HDF") throw Failure{E_INVALIDARG, L"'" + path + L"' is no NetCDF file."};
-  if (leadsOut(place))
+void refuseCellsElsewhere(const std::wstring& place, const std::wstring& path) {
+  const std::string file = toUtf8(place);
+  if (!isTree(file)) {
+    if (!isOfOlderKind(file)) throw Failure{E_INVALIDARG, L"'" + path + L"' is no NetCDF file."};
+  } else if (leadsOut(file)) {
     throw Failure{E_ACCESSDENIED,
                   L"'" + path + L"' is damaged, or takes its cells from another file. Open that one."};
+  }
+}
+
+void refuseNamesElsewhere(const std::wstring& file, const std::wstring& path) {
+  constexpr std::size_t kMost = 16 << 20;
+  std::string text;
+  if (!readOwnFile(file, file, text, kMost)) throw Failure{E_FAIL, L"'" + path + L"' cannot be read."};
+  if (text.find("<MRF_META") == std::string::npos) return;
+  const Errors quiet;
+  const std::unique_ptr<CPLXMLNode, void (*)(CPLXMLNode*)> tree(CPLParseXMLString(text.c_str()),
+                                                                CPLDestroyXMLNode);
+  lookAtNames(tree.get(), file, path);
+}
+
+void refuseForeignFinds(const std::wstring& file, const std::wstring& path, char** drivers, char** beside) {
+  const WatchedFiles watched(file);
+  std::wstring foreign;
+  {
+    const Errors quiet;
+    const Dataset dataset(GDALOpenEx(watched.name().c_str(), GDAL_OF_RASTER, drivers, nullptr, beside));
+    for (int band = 1; dataset && band <= GDALGetRasterCount(dataset.get()); ++band)
+      GDALGetOverviewCount(GDALGetRasterBand(dataset.get(), band));
+    char** const found = dataset ? GDALGetFileList(dataset.get()) : nullptr;
+    const bool isImagine =
+        dataset && EQUAL(GDALGetDriverShortName(GDALGetDatasetDriver(dataset.get())), "HFA");
+    for (char** name = found; foreign.empty() && name && *name; ++name) {
+      const std::wstring place = watched.placeOf(*name);
+      const bool isOwn = isImagine ? mayHoldCellsOf(file, place) : isOwnFile(file, place);
+      if (!isOwn && FileExists(place)) foreign = place;
+    }
+    CSLDestroy(found);
+  }
+  if (foreign.empty()) foreign = watched.foreign();
+  if (!foreign.empty())
+    throw Failure{E_ACCESSDENIED,
+                  L"'" + path + L"' cannot be opened: '" + foreign +
+                      L"' would be read with it and does not belong to it. Put the file itself "
+                      L"beside it, or take it away."};
 }
 
 }  // namespace qiro::raster

@@ -1,12 +1,18 @@
-// Files of several rasters may take cells from other files of the machine. Whoever sends such a file would be shown
-// what lies there.
+// Some formats take cells from other files, wherever they lie, and some drivers find more than they were told of. Whoever
+// sends such a raster would be shown what lies there. So each is asked before its cells are read.
 #pragma once
 
 #include <string>
 
 namespace qiro::raster {
 
-// Throws for such a file, and for one that is of no kind that is known here. Errors name `path`.
+// All throw for a raster that is led out of its own files. Errors name `path`.
+
+// NetCDF files; throws also for one that is of no kind that is known here.
 void refuseCellsElsewhere(const std::wstring& file, const std::wstring& path);
+// MRF files.
+void refuseNamesElsewhere(const std::wstring& file, const std::wstring& path);
+// All others. The drivers open the raster once more, with the files `beside` it; both are lists of the library below.
+void refuseForeignFinds(const std::wstring& file, const std::wstring& path, char** drivers, char** beside);
 
 }  // namespace qiro::raster

@@ -3,13 +3,13 @@
 // The library below reads what lies beside a raster, and what its texts name: masks and pyramids that are
 // rasters themselves, of any kind and from anywhere. Files may come from strangers, so all of that is looked
 // at before, and a raster that has something foreign is refused by that one's name.
-#include <cpl_minixml.h>
 #include <cpl_string.h>
 #include <gdal.h>
 #include <strings.h>
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "platform/base/characters.h"
@@ -46,6 +46,8 @@ class Names {
 }
 constexpr wchar_t kElsewhere[] = L"is no file of its folder. Put the file itself there, or take it away.";
 constexpr wchar_t kUnreadable[] = L"belongs to it and cannot be read. Make it readable, or take it away.";
+constexpr wchar_t kNotOfOldPrograms[] = L"says that it is an IMAGINE file and is none. Take it away.";
+constexpr wchar_t kOfOldPrograms[] = L".aux";
 constexpr wchar_t kNoTiff[] = L"is no TIFF file, as masks and pyramids are.";
 
 bool startsWithNoCase(std::wstring_view text, std::wstring_view start) {
@@ -90,12 +92,28 @@ class FilesBeside {
 
   char** names() const { return names_.get(); }
   const std::vector<std::wstring>& rasters() const { return rasters_; }
+  // With anything beside the raster, some drivers read the folder once more, and do follow links.
+  bool mayLeadOut() const { return hasLinks_ && CSLCount(names()) > 1; }
 
  private:
+  static bool isPlain(const fs::directory_entry& entry) {
+    std::error_code error;
+    return !entry.is_symlink(error) && entry.is_regular_file(error);
+  }
+  static bool isLinkOrPipe(const fs::directory_entry& entry) {
+    std::error_code error;
+    return entry.is_symlink(error) || !(isPlain(entry) || entry.is_directory(error));
+  }
+
   fs::path folder() const { return raster_.has_parent_path() ? raster_.parent_path() : "."; }
 
   bool isReadWith(std::wstring_view name) const {
     return std::ranges::any_of(read_, [&](const std::wstring& read) { return equalNoCase(read, name); });
+  }
+
+  // They keep statistics, systems and pyramids there; such a file has none of its own.
+  bool isOfOldPrograms(std::wstring_view name) const {
+    return endsWithNoCase(name, kOfOldPrograms) && !endsWithNoCase(path_, kOfOldPrograms);
   }
 
   void askForNames() {
@@ -105,6 +123,8 @@ class FilesBeside {
       const fs::directory_entry entry(folder() / toUtf8(name), none);
       if (fs::exists(entry.symlink_status(none))) add(entry, toUtf8(name), name, true);
     }
+    if (CSLCount(names()) > 1)
+      hasLinks_ = std::ranges::any_of(fs::directory_iterator(folder(), none), &isLinkOrPipe);
   }
 
   // All names that a driver may look for: a raster's metadata may be called quite differently. Of a folder
@@ -117,6 +137,7 @@ class FilesBeside {
     std::size_t count = 0;
     std::error_code error;
     for (const auto& entry : fs::directory_iterator(folder(), error)) {
+      hasLinks_ = hasLinks_ || isLinkOrPipe(entry);
       const std::string& all = entry.path().native();
       const std::size_t at = all.rfind('/') + 1;
       // Most of thousands end here, before any text is made of them.
@@ -131,16 +152,14 @@ class FilesBeside {
 
   void add(const fs::directory_entry& entry, const std::string& file, const std::wstring& name, bool isNear) {
     if (isNear && isOfNamesake(raster_, entry.path())) return;
-    std::error_code error;
-    const bool isPlain = !entry.is_symlink(error) && entry.is_regular_file(error);
-    if (isPlain || (isNear && isOwnFile(path_, fromUtf8(entry.path().string())))) {
+    if (isPlain(entry) || (isNear && isOwnFile(path_, fromUtf8(entry.path().string())))) {
       // Drivers take such a file for missing, and the raster lies nowhere then.
       if (isNear && isReadWith(name) && !isReadable(fromUtf8(entry.path().string())))
         refuse(path_, entry.path().string(), kUnreadable);
       names_.add(file);
-      if (isNear && isRasterBeside(name) && isReadWith(name))
+      if (isNear && isReadWith(name) && (isRasterBeside(name) || isOfOldPrograms(name)))
         rasters_.push_back(fromUtf8(entry.path().string()));
-    } else if (isReadWith(name) && !entry.is_directory(error)) {
+    } else if (std::error_code error; isReadWith(name) && !entry.is_directory(error)) {
       refuse(path_, entry.path().string(), kElsewhere);
     }
   }
@@ -150,10 +169,12 @@ class FilesBeside {
   std::vector<std::wstring> read_;  // if they are there
   Names names_;
   std::vector<std::wstring> rasters_;
+  bool hasLinks_ = false;  // or pipes, anywhere in the folder
 };
 
 // Texts of the raster may name a file with its pyramids, which is read, and written when there are new ones.
-void refuseForeignPyramids(GDALDatasetH dataset, const std::wstring& path, const fs::path& raster) {
+void refuseForeignPyramids(GDALDatasetH dataset, const std::wstring& path) {
+  const fs::path raster = toUtf8(path);
   const Errors quiet;  // of the other texts, which are read here
   const char* const named = GDALGetMetadataItem(dataset, "OVERVIEW_FILE", "OVERVIEWS");
   if (!named) return;
@@ -164,34 +185,28 @@ void refuseForeignPyramids(GDALDatasetH dataset, const std::wstring& path, const
     refuse(path, named, L"is named for its pyramids and does not belong to it.");
 }
 
-// An MRF file may name other files, or places in the net, that its cells are taken from.
-void refuseForeignCells(const CPLXMLNode* node, const std::wstring& path) {
-  for (; node; node = node->psNext) {
-    const bool namesFile = node->eType == CXT_Element || node->eType == CXT_Attribute;
-    if (namesFile && (EQUAL(node->pszValue, "CachedSource") || EQUAL(node->pszValue, "DataFile") ||
-                      EQUAL(node->pszValue, "IndexFile"))) {
-      const std::string file = CPLGetXMLValue(node, "", "");
-      const fs::path beside = fs::path(toSystemPath(path)).parent_path() / file;
-      if (EQUAL(node->pszValue, "CachedSource") || fs::path(file).has_parent_path() ||
-          !isOwnFile(path, fromUtf8(beside.string())))
-        throw Failure{E_ACCESSDENIED, L"'" + path + L"' takes its cells from another file. Open that one."};
-    }
-    refuseForeignCells(node->psChild, path);
-  }
+// Where the raster lies, as drivers get to know it. They must take that for this file and nothing else: most look only at
+// how a name begins, which is the root of the disk, with a file that is there.
+std::wstring placeForDrivers(const std::wstring& path) {
+  const fs::path raster = fs::absolute(toUtf8(placeOfData(path)));
+  std::error_code ignored;
+  const fs::file_status status = fs::status(raster, ignored);
+  if (!fs::exists(status)) throw Failure{STG_E_FILENOTFOUND, L"'" + path + L"' does not exist."};
+  if (!fs::is_regular_file(status))
+    throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot be opened: it is no plain file."};
+  return fromUtf8(raster.string());
 }
-void refuseForeignCells(const std::wstring& path) {
-  constexpr std::size_t kMost = 16 << 20;
-  std::string text;
-  if (!readOwnFile(path, path, text, kMost)) throw Failure{E_FAIL, L"'" + path + L"' cannot be read."};
-  if (text.find("<MRF_META") == std::string::npos) return;
-  const Errors quiet;
-  const std::unique_ptr<CPLXMLNode, void (*)(CPLXMLNode*)> tree(CPLParseXMLString(text.c_str()),
-                                                                CPLDestroyXMLNode);
-  refuseForeignCells(tree.get(), path);
+
+// Some take a name apart wherever they find their mark, and open what its parts say. There is no other way to write it.
+void refuseMark(const std::wstring& mark, const std::wstring& place, const std::wstring& path) {
+  if (place.find(mark) != std::wstring::npos)
+    throw Failure{E_INVALIDARG, L"'" + path + L"' cannot be opened: with " + mark +
+                                    L" in it, its name leads to other files. Rename the file or its folder."};
 }
 
 // The drivers that may read the file.
 void listDrivers(const std::wstring& path, Names& drivers) {
+  if (endsWithNoCase(path, kOfOldPrograms)) return drivers.add("HFA");
   const RasterFormat* const format = rasterFormatOfFile(path);
   if (format && format->driver) drivers.add(format->driver);
   if (format && *format->readers) drivers.add(format->readers);
@@ -209,6 +224,36 @@ Dataset open(const std::wstring& path, const std::string& file, bool update, con
                              nullptr, beside));
   if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
   return dataset;
+}
+
+// Pyramids and masks are opened by whatever driver knows them, and so is what older programs have left.
+void lookAtRasterBeside(const std::wstring& other, const std::wstring& path) {
+  if (!endsWithNoCase(other, kOfOldPrograms)) {
+    if (!startsLikeTiff(other)) refuse(path, toUtf8(other), kNoTiff);
+    openDataset(other, false);
+    return;
+  }
+  constexpr std::string_view kMark("EHFA_HEADER_TAG\0", 16);
+  char start[kMark.size()] = {};
+  std::ifstream(toUtf8(other), std::ios::binary).read(start, sizeof start);
+  if (!EQUALN(start, kMark.data(), kMark.size() - 1)) return;  // nobody reads it
+  if (start[kMark.size() - 1] != 0) refuse(path, toUtf8(other), kNotOfOldPrograms);
+  try {
+    openDataset(other, false);
+  } catch (const Failure& failure) {
+    if (failure.code == E_ACCESSDENIED) throw;  // one that is damaged is passed over
+  }
+}
+
+// The one question before any cells are read: is all that would be read with the raster its own?
+void refuseForeignFiles(const std::wstring& place, const std::wstring& path, const Names& drivers,
+                        const FilesBeside& beside) {
+  for (const std::wstring& other : beside.rasters()) lookAtRasterBeside(other, path);
+  if (drivers.has("netCDF")) return refuseCellsElsewhere(place, path);
+  if (drivers.has("MRF")) refuseNamesElsewhere(place, path);
+  // IMAGINE files name others for their cells and pyramids, in several ways.
+  if (drivers.has("HFA") || beside.mayLeadOut())
+    refuseForeignFinds(place, path, drivers.get(), beside.names());
 }
 
 // --- Files with several rasters
@@ -238,13 +283,15 @@ std::vector<PartOfFile> partsOf(GDALDatasetH file) {
 }
 
 Dataset openFileOfSeveral(const std::wstring& place, const std::wstring& path) {
-  refuseCellsElsewhere(place, path);
   Names drivers;
   listDrivers(place, drivers);
+  const FilesBeside beside(place);
+  refuseForeignFiles(place, path, drivers, beside);
   const Errors errors;
   Dataset file(GDALOpenEx(toUtf8(place).c_str(), GDAL_OF_RASTER | GDAL_OF_READONLY | GDAL_OF_VERBOSE_ERROR,
-                          drivers.get(), nullptr, FilesBeside(place).names()));
+                          drivers.get(), nullptr, beside.names()));
   if (!file) errors.fail(L"'" + path + L"' is no raster");
+  refuseForeignPyramids(file.get(), place);
   return file;
 }
 
@@ -253,18 +300,21 @@ Dataset openInFile(const std::wstring& path, bool update) {
   if (update)
     throw Failure{E_ACCESSDENIED, L"'" + path + L"' is only read. Copy the raster, and change the copy."};
   const std::wstring name(partOfFile(path));
-  Dataset file = openFileOfSeveral(placeOfData(fileOfRaster(path)), path);
+  const std::wstring place = placeForDrivers(std::wstring(fileOfRaster(path)));
+  Dataset file = openFileOfSeveral(place, path);
   const std::vector<PartOfFile> parts = partsOf(file.get());
   if (name.empty() && GDALGetRasterCount(file.get()) > 0) return file;
   std::wstring known;
   for (const PartOfFile& part : parts) {
     if (part.name == name) {
+      refuseMark(L"\"", place, path);
       Names driver;
       driver.add("netCDF");
       const Errors errors;
       Dataset dataset(GDALOpenEx(part.connection.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR,
                                  driver.get(), nullptr, nullptr));
       if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
+      refuseForeignPyramids(dataset.get(), place);
       return dataset;
     }
     known += (known.empty() ? L"'" : L", '") + std::wstring(fileOfRaster(path)) + L":" + part.name + L"'";
@@ -278,7 +328,7 @@ Dataset openInFile(const std::wstring& path, bool update) {
 
 std::vector<std::wstring> namesInFile(const std::wstring& path) {
   std::vector<std::wstring> names;
-  for (PartOfFile& part : partsOf(openFileOfSeveral(placeOfData(path), path).get()))
+  for (PartOfFile& part : partsOf(openFileOfSeveral(placeForDrivers(path), path).get()))
     names.push_back(std::move(part.name));
   return names;
 }
@@ -287,22 +337,15 @@ Dataset openDataset(const std::wstring& path, bool update) {
   if (path.starts_with(L"/vsimem/")) return openCheckedDataset(path, update);
   if (const RasterFormat* const format = rasterFormatOfFile(path); format && format->holdsSeveral())
     return openInFile(path, update);
-  Names drivers;
   // The format is what the name says that was given; all else lies where that leads.
+  Names drivers;
   listDrivers(path, drivers);
-  const std::wstring place = placeOfData(path);
-  const fs::path raster = toUtf8(place);
-  std::error_code ignored;
-  if (fs::exists(raster, ignored) && !fs::is_regular_file(raster, ignored))
-    throw Failure{E_ACCESSDENIED, L"'" + path + L"' cannot be opened: it is no plain file."};
+  const std::wstring place = placeForDrivers(path);
+  if (drivers.has("MRF")) refuseMark(L":MRF:", place, path);
   const FilesBeside beside(place);
-  if (drivers.has("MRF")) refuseForeignCells(place);
-  for (const std::wstring& other : beside.rasters()) {
-    if (!startsLikeTiff(other)) refuse(path, toUtf8(other), kNoTiff);
-    openDataset(other, false);
-  }
-  Dataset dataset = open(path, raster.string(), update, drivers, beside.names());
-  refuseForeignPyramids(dataset.get(), place, raster);
+  refuseForeignFiles(place, path, drivers, beside);
+  Dataset dataset = open(path, toUtf8(place), update, drivers, beside.names());
+  refuseForeignPyramids(dataset.get(), place);
   return dataset;
 }
 

@@ -61,6 +61,8 @@ TEST_F(RastersOfStrangers, ShowNothingOfOtherFiles) {
                {"map.tif.ovr", secretCells()},
                {"map.tif.aux.xml", ""},
                {"map.tfw", ""},
+               {"map_metadata.txt", ""},
+               {"map.aux", "EHFA_HEADER_TAG " + secretCells()},
                {"map.tif.aux.xml", pyramids(file("home/secret.txt"))},
                {"map.tif.aux.xml", pyramids(":::BASE:::cells.vrt")}};
   for (const auto& test : cases) {
@@ -79,6 +81,66 @@ TEST_F(RastersOfStrangers, ShowNothingOfOtherFiles) {
   EXPECT_EQ(openDataset(L"map.mrf", opened), E_ACCESSDENIED);
   pendingError();
   EXPECT_OK(openDataset(L"map.tif", opened));
+}
+
+// Each was opened once, and led the library below to cells of other files.
+TEST_F(RastersOfStrangers, AreNoWayToOtherFiles) {
+  const auto copyOf = [&](const char* format, const std::string& name) {
+    run(std::string("gdal_translate -q -of ") + format + " " + file("map.tif") + " '" + file(name) + "'");
+  };
+  const auto isRefused = [&](const wchar_t* name) {
+    ComPtr<IRasterDataset> opened;
+    const HRESULT hr = openDataset(name, opened);
+    const std::string why = pendingError();
+    return FAILED(hr) && (why.find("other") != why.npos || why.find("belong") != why.npos ||
+                          why.find("no TIFF") != why.npos);
+  };
+  copyData("netcdf/external", folder.path());
+  const std::string tree = read("external.nc");
+  for (const int start : {512, 2048})
+    write("behind" + std::to_string(start) + ".nc", "CDFX" + std::string(start - 4, '.') + tree);
+  EXPECT_TRUE(isRefused(L"behind512.nc"));
+  EXPECT_TRUE(isRefused(L"behind2048.nc"));
+
+  // Names that drivers take apart.
+  write("a.mrf", "<MRF_META><Raster><Size x=\"60\" y=\"40\" c=\"1\"/><DataFile>" + file("home/secret.txt") +
+                     "</DataFile><Compression>NONE</Compression></Raster></MRF_META>");
+  write("a.mrf:MRF:V0.mrf", "nothing");
+  EXPECT_TRUE(isRefused(L"a.mrf:MRF:V0.mrf"));
+  run("gdal_translate -q -of netCDF -b 1 -b 1 " + file("map.tif") + " " + file("two.nc"));
+  fs::rename(file("two.nc"), file("external.nc\":two.nc"));
+  EXPECT_TRUE(isRefused(L"external.nc\":two.nc:Band1"));
+
+  // Masks and pyramids of what is no TIFF file either.
+  copyOf("netCDF", "one.nc");
+  copyOf("HFA", "map.aux");
+  for (const auto& [raster, beside] : {std::pair(L"one.nc", "one.nc.msk"), {L"map.tif", "map.aux.ovr"}}) {
+    ComPtr<IRasterDataset> opened;
+    EXPECT_OK(openDataset(raster, opened));
+    write(beside, secretCells());
+    EXPECT_TRUE(isRefused(raster)) << beside;
+    fs::remove(file(beside));
+  }
+}
+
+// Large ones have their cells in another file, which they name.
+TEST_F(RastersOfStrangers, NameOnlyFilesOfTheirOwn) {
+  run("gdal_translate -q -of HFA -co USE_SPILL=YES " + file("map.tif") + " " + file("large.img"));
+  const std::string honest = read("large.img"), own = "large.ige";
+  const auto large = dataset(L"large.img");
+  fs::copy_file(file("large.ige"), file("home/c.ig"));
+  fs::copy_file(file("large.ige"), file("large.doc"));
+  ASSERT_EQ(::mkfifo(file("home/pipe").c_str(), 0600), 0);
+  for (const std::string named : {"home/c.ig", "home/pipe", "large.doc"}) {
+    std::string text = honest;
+    for (std::size_t at = 0; (at = text.find(own, at)) != text.npos;) text.replace(at, named.size(), named);
+    write("large.img", text);
+    ComPtr<IRasterDataset> opened;
+    EXPECT_EQ(openDataset(L"large.img", opened), E_ACCESSDENIED) << named;
+    EXPECT_NE(pendingError().find(named), std::string::npos);
+  }
+  EXPECT_OK(large->Delete());
+  EXPECT_TRUE(fs::exists(file("large.doc")));
 }
 
 TEST_F(RastersOfStrangers, ChangeNothingElsewhere) {
@@ -185,6 +247,12 @@ TEST_F(RastersOfStrangers, LeaveWhatOthersNeed) {
   EXPECT_NE(pendingError().find("would both read 'e.hdr'"), std::string::npos);
   EXPECT_EQ(numbersOf(open(L"e.bil").get()), cells);
   EXPECT_OK(dataset(L"small.bip")->Copy(L"g.bip", workspace.get(), copy.out()));
+
+  // Scenes come with a ".til", and some tiles have their cells there.
+  run("gdal_translate -q -of MRF -co COMPRESS=DEFLATE " + file("map.tif") + " " + file("scene.mrf"));
+  write("scene.til", "numTiles = 1;");
+  EXPECT_OK(dataset(L"scene.mrf")->Delete());
+  EXPECT_TRUE(fs::exists(file("scene.til")) && !fs::exists(file("scene.pzp")));
 }
 
 // "e.prj" tells the system of "e.bil" and of "e.shp".
