@@ -258,11 +258,6 @@ void refuseForeignFiles(const std::wstring& place, const std::wstring& path, con
 
 // --- Files with several rasters
 
-struct PartOfFile {
-  std::wstring name;
-  std::string connection;  // for the driver
-};
-
 // "/forecast/rain" is "forecast.rain": paths end at a slash.
 std::wstring nameOfPart(std::string_view variable) {
   std::wstring name = fromUtf8(variable.substr(variable.starts_with('/') ? 1 : 0));
@@ -270,21 +265,23 @@ std::wstring nameOfPart(std::string_view variable) {
   return name;
 }
 
-std::vector<PartOfFile> partsOf(GDALDatasetH file) {
-  std::vector<PartOfFile> parts;
+// The file lists them as texts for the driver. Which file they lie in is known better here.
+std::vector<std::string> variablesOf(GDALDatasetH file) {
+  std::vector<std::string> variables;
   const CSLConstList list = GDALGetMetadata(file, "SUBDATASETS");
   for (int i = 1;; ++i) {
     const std::string key = "SUBDATASET_" + std::to_string(i) + "_NAME";
     const char* const connection = CSLFetchNameValue(list, key.c_str());
-    if (!connection) return parts;
+    if (!connection) return variables;
     const std::string_view text = connection;  // NETCDF:"/data/climate.nc":rain
-    parts.push_back({nameOfPart(text.substr(text.rfind("\":") + 2)), connection});
+    const std::size_t end = text.rfind("\":");
+    if (end != text.npos) variables.emplace_back(text.substr(end + 2));
   }
 }
 
 Dataset openFileOfSeveral(const std::wstring& place, const std::wstring& path) {
   Names drivers;
-  listDrivers(place, drivers);
+  drivers.add("netCDF");
   const FilesBeside beside(place);
   refuseForeignFiles(place, path, drivers, beside);
   const Errors errors;
@@ -295,6 +292,15 @@ Dataset openFileOfSeveral(const std::wstring& place, const std::wstring& path) {
   return file;
 }
 
+Dataset openVariable(const std::string& variable, const std::wstring& place, const std::wstring& path) {
+  refuseMark(L"\"", place, path);
+  Names drivers;
+  drivers.add("netCDF");
+  Dataset dataset = open(path, "NETCDF:\"" + toUtf8(place) + "\":" + variable, false, drivers, nullptr);
+  refuseForeignPyramids(dataset.get(), place);
+  return dataset;
+}
+
 // One that is the only one in its file needs no name.
 Dataset openInFile(const std::wstring& path, bool update) {
   if (update)
@@ -302,22 +308,12 @@ Dataset openInFile(const std::wstring& path, bool update) {
   const std::wstring name(partOfFile(path));
   const std::wstring place = placeForDrivers(std::wstring(fileOfRaster(path)));
   Dataset file = openFileOfSeveral(place, path);
-  const std::vector<PartOfFile> parts = partsOf(file.get());
   if (name.empty() && GDALGetRasterCount(file.get()) > 0) return file;
   std::wstring known;
-  for (const PartOfFile& part : parts) {
-    if (part.name == name) {
-      refuseMark(L"\"", place, path);
-      Names driver;
-      driver.add("netCDF");
-      const Errors errors;
-      Dataset dataset(GDALOpenEx(part.connection.c_str(), GDAL_OF_RASTER | GDAL_OF_VERBOSE_ERROR,
-                                 driver.get(), nullptr, nullptr));
-      if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
-      refuseForeignPyramids(dataset.get(), place);
-      return dataset;
-    }
-    known += (known.empty() ? L"'" : L", '") + std::wstring(fileOfRaster(path)) + L":" + part.name + L"'";
+  for (const std::string& variable : variablesOf(file.get())) {
+    const std::wstring part = nameOfPart(variable);
+    if (part == name) return openVariable(variable, place, path);
+    known += (known.empty() ? L"'" : L", '") + std::wstring(fileOfRaster(path)) + L":" + part + L"'";
   }
   throw Failure{STG_E_FILENOTFOUND, known.empty()
                                         ? L"'" + path + L"' holds no raster."
@@ -328,8 +324,8 @@ Dataset openInFile(const std::wstring& path, bool update) {
 
 std::vector<std::wstring> namesInFile(const std::wstring& path) {
   std::vector<std::wstring> names;
-  for (PartOfFile& part : partsOf(openFileOfSeveral(placeForDrivers(path), path).get()))
-    names.push_back(std::move(part.name));
+  const Dataset file = openFileOfSeveral(placeForDrivers(path), path);
+  for (const std::string& variable : variablesOf(file.get())) names.push_back(nameOfPart(variable));
   return names;
 }
 

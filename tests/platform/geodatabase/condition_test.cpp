@@ -243,6 +243,14 @@ TEST(Condition, MeansWhatItsTextMeans) {
   }
 }
 
+// Views of strangers can ask for the date of any number.
+TEST(Condition, HasNoDateOutsideOfAllYears) {
+  Database database(L"", Database::Mode::memory);
+  for (const std::string number : {"-1e308", "1e308", "9000000000000000000", "-60000000000000"})
+    EXPECT_EQ(evaluated(database, "qiro_date(" + number + ") IS NULL"), "1") << number;
+  EXPECT_EQ(evaluated(database, "qiro_date(0)"), "'1899-12-30T00:00:00.000Z'");
+}
+
 // A client of a service must not keep it busy with a few letters.
 TEST(Condition, OfAClientCostsLittle) {
   const auto isRefused = [](const std::wstring& condition) {
