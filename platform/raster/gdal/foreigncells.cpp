@@ -25,20 +25,6 @@ namespace {
   throw Failure{E_ACCESSDENIED, L"'" + path + L"' takes its cells from another file. Open that one."};
 }
 
-// Whether a file that a raster names for its cells can be one: it lies beside the raster, and is called as such files are.
-// Others would be shown as cells, and deleted with them.
-bool mayHoldCellsOf(const std::wstring& raster, const std::wstring& file) {
-  const auto endsWith = [&](std::wstring_view ending) {
-    return file.size() > ending.size() &&
-           equalNoCase(std::wstring_view(file).substr(file.size() - ending.size()), ending);
-  };
-  const bool isCalledSo = std::ranges::any_of(
-      besideRasters(), [&](const RasterSideFile& side) { return side.isRead && endsWith(side.ending); });
-  // Copies name the pyramids in the raster that they were made of.
-  const std::string kind = std::filesystem::path(toUtf8(raster)).extension().string();
-  return (isCalledSo || (!kind.empty() && endsWith(fromUtf8(kind)))) && isOwnFile(raster, file);
-}
-
 // --- NetCDF: the newer kind is a tree of datasets, which may lie in any file
 
 bool hasCellsElsewhere(hid_t dataset) {
@@ -88,14 +74,23 @@ bool isOfOlderKind(const std::string& file) {
 
 // --- MRF: a text that names the files with the cells, or places in the net
 
+// Cells that are not packed can be any bytes, also those of a document that lies beside the raster.
+bool isCalledAsCells(const std::wstring& file) {
+  const std::wstring ending = fromUtf8(std::filesystem::path(toUtf8(file)).extension().string());
+  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+    return side.isRead && equalNoCase(side.ending, ending);
+  });
+}
+
 void lookAtNames(const CPLXMLNode* node, const std::wstring& file, const std::wstring& path) {
   for (; node; node = node->psNext) {
     const bool isNamed = node->eType == CXT_Element || node->eType == CXT_Attribute;
     if (isNamed && EQUAL(node->pszValue, "CachedSource")) refuse(path);
     if (isNamed && (EQUAL(node->pszValue, "DataFile") || EQUAL(node->pszValue, "IndexFile"))) {
       const std::filesystem::path named = CPLGetXMLValue(node, "", "");
-      const auto beside = std::filesystem::path(toUtf8(file)).parent_path() / named;
-      if (named.has_parent_path() || !mayHoldCellsOf(file, fromUtf8(beside.string()))) refuse(path);
+      const std::wstring beside =
+          fromUtf8((std::filesystem::path(toUtf8(file)).parent_path() / named).string());
+      if (named.has_parent_path() || !isCalledAsCells(beside) || !isOwnFile(file, beside)) refuse(path);
     }
     lookAtNames(node->psChild, file, path);
   }
@@ -133,12 +128,9 @@ void refuseForeignFinds(const std::wstring& file, const std::wstring& path, char
     for (int band = 1; dataset && band <= GDALGetRasterCount(dataset.get()); ++band)
       GDALGetOverviewCount(GDALGetRasterBand(dataset.get(), band));
     char** const found = dataset ? GDALGetFileList(dataset.get()) : nullptr;
-    const bool isImagine =
-        dataset && EQUAL(GDALGetDriverShortName(GDALGetDatasetDriver(dataset.get())), "HFA");
     for (char** name = found; foreign.empty() && name && *name; ++name) {
       const std::wstring place = watched.placeOf(*name);
-      const bool isOwn = isImagine ? mayHoldCellsOf(file, place) : isOwnFile(file, place);
-      if (!isOwn && FileExists(place)) foreign = place;
+      if (!isOwnFile(file, place) && FileExists(place)) foreign = place;
     }
     CSLDestroy(found);
   }

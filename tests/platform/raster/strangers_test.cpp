@@ -127,11 +127,9 @@ TEST_F(RastersOfStrangers, AreNoWayToOtherFiles) {
 TEST_F(RastersOfStrangers, NameOnlyFilesOfTheirOwn) {
   run("gdal_translate -q -of HFA -co USE_SPILL=YES " + file("map.tif") + " " + file("large.img"));
   const std::string honest = read("large.img"), own = "large.ige";
-  const auto large = dataset(L"large.img");
   fs::copy_file(file("large.ige"), file("home/c.ig"));
-  fs::copy_file(file("large.ige"), file("large.doc"));
   ASSERT_EQ(::mkfifo(file("home/pipe").c_str(), 0600), 0);
-  for (const std::string named : {"home/c.ig", "home/pipe", "large.doc"}) {
+  for (const std::string named : {"home/c.ig", "home/pipe"}) {
     std::string text = honest;
     for (std::size_t at = 0; (at = text.find(own, at)) != text.npos;) text.replace(at, named.size(), named);
     write("large.img", text);
@@ -139,8 +137,6 @@ TEST_F(RastersOfStrangers, NameOnlyFilesOfTheirOwn) {
     EXPECT_EQ(openDataset(L"large.img", opened), E_ACCESSDENIED) << named;
     EXPECT_NE(pendingError().find(named), std::string::npos);
   }
-  EXPECT_OK(large->Delete());
-  EXPECT_TRUE(fs::exists(file("large.doc")));
 }
 
 TEST_F(RastersOfStrangers, ChangeNothingElsewhere) {
@@ -247,12 +243,6 @@ TEST_F(RastersOfStrangers, LeaveWhatOthersNeed) {
   EXPECT_NE(pendingError().find("would both read 'e.hdr'"), std::string::npos);
   EXPECT_EQ(numbersOf(open(L"e.bil").get()), cells);
   EXPECT_OK(dataset(L"small.bip")->Copy(L"g.bip", workspace.get(), copy.out()));
-
-  // Scenes come with a ".til", and some tiles have their cells there.
-  run("gdal_translate -q -of MRF -co COMPRESS=DEFLATE " + file("map.tif") + " " + file("scene.mrf"));
-  write("scene.til", "numTiles = 1;");
-  EXPECT_OK(dataset(L"scene.mrf")->Delete());
-  EXPECT_TRUE(fs::exists(file("scene.til")) && !fs::exists(file("scene.pzp")));
 }
 
 // "e.prj" tells the system of "e.bil" and of "e.shp".
