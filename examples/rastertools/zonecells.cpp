@@ -75,7 +75,7 @@ void ZoneCells::readTable(IRaster* raster, const String& field) {
     Variant number, value;
     check(row->get_Value(cell, number.out()));
     check(row->get_Value(zone, value.out()));
-    zonesOfCells_[number.number()] = zoneOf(value);
+    if ((zonesOfCells_[number.number()] = zoneOf(value)) == kNoZone) withoutZone_.insert(keyOf(*row));
   }
 }
 
@@ -83,6 +83,7 @@ std::int32_t ZoneCells::zoneOfCell(double cell) {
   if (std::isnan(cell)) return kNoZone;
   const auto known = zonesOfCells_.find(cell);
   if (known != zonesOfCells_.end()) return known->second;
+  unlisted_ += hasTable_;
   return zonesOfCells_[cell] = hasTable_ ? kNoZone : zoneOf(Variant(cell));
 }
 

@@ -25,8 +25,10 @@ class ZoneCells {
   const std::int32_t* read(const raster::Window& block);
   // Whether a cell of that block lies in several zones. It has the one whose feature has the greatest id.
   bool isShared(std::size_t cell) const { return features_ && features_->isShared(cell); }
-  // Features that the blocks have met, whose field is empty: they are no zones.
+  // Features that the blocks have met, or rows of the attribute table, whose field is empty: they are no zones.
   std::size_t withoutZone() const { return withoutZone_.size(); }
+  // Values that the blocks have met, and the attribute table has not.
+  std::size_t unlisted() const { return unlisted_; }
   // What the field holds, by zone.
   const std::vector<Variant>& values() const { return values_; }
 
@@ -42,6 +44,7 @@ class ZoneCells {
   std::map<double, std::int32_t> zonesOfCells_;              // of a raster
   bool hasTable_ = false;                                    // which says all of them
   std::set<std::int64_t> withoutZone_;                       // their ids
+  std::size_t unlisted_ = 0;
   std::vector<std::int32_t> block_;
 };
 

@@ -185,9 +185,12 @@ class ZoneTable final : public Object<RasterTool> {
     check(shown->FindField(L"Variety", &variety));
     const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
     {
-      const Losses ofZones(std::wstring(told(features, &IDataset::get_Name).view()));
+      const auto raster = query<IDataset>(told(query<IRaster>(zones), &IRaster::get_RasterDataset));
+      const Losses ofZones(std::wstring(
+          (features ? told(features, &IDataset::get_Name) : told(raster, &IDataset::get_Name)).view()));
       tellShared(found);
       tellWithoutZone(zoneCells.withoutZone(), field.c_str());
+      tellUnlisted(zoneCells.unlisted());
     }
     const auto table = newTable(shown.get(), found, zoneCells.values());
     fill(*table, found, zoneCells.values());
@@ -209,6 +212,13 @@ class ZoneTable final : public Object<RasterTool> {
     if (features == 0) return;
     Losses::tell(std::to_wstring(features) + (features == 1 ? L" row was" : L" rows were") +
                  L" left out for want of a value in '" + field + L"'");
+  }
+
+  static void tellUnlisted(std::size_t values) {
+    if (values == 0) return;
+    Losses::tell(std::to_wstring(values) +
+                 (values == 1 ? L" value of its cells is" : L" values of its cells are") +
+                 L" not in its attribute table, and so in no zone");
   }
 
   static constexpr std::int32_t kZone = 1;  // the field behind the object id

@@ -184,14 +184,18 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   EXPECT_EQ(tool(L"ZoneTable_raster", {L"classes.tif", L"VALUE", L"real.tif", L"classes.dbf"}), S_OK)
       << messages;
 
-  // The attribute table says that the first two are one zone, and knows no other.
-  std::ofstream(file("table.csv")) << "VALUE,LAND\n1,low\n2,low\n3,high\n";
+  // The attribute table says that the first two are one zone, has no name for one, and knows no other.
+  std::ofstream(file("table.csv")) << "VALUE,LAND\n1,low\n2,low\n3,high\n4,\n";
   run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zones.tif.vat.dbf") + " " + file("table.csv"));
   std::map<std::string, std::vector<double>> lands{{"low", expected["1"]}, {"high", expected["3"]}};
   lands["low"].insert(lands["low"].end(), expected["2"].begin(), expected["2"].end());
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones.tif", L"LAND", L"whole.tif", L"city.gdb/lands"}), S_OK)
       << messages;
   expectTable(L"city.gdb/lands", L"LAND", lands);
+  EXPECT_NE(messages.find("zones.tif: 1 row was left out for want of a value in 'LAND'."), std::string::npos)
+      << messages;
+  EXPECT_NE(messages.find("zones.tif: 1 value of its cells is not in its attribute table"), std::string::npos)
+      << messages;
 }
 
 // 1 / 49 * 49 is less than 1.
