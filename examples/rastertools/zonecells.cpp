@@ -75,7 +75,9 @@ void ZoneCells::readTable(IRaster* raster, const String& field) {
     Variant number, value;
     check(row->get_Value(cell, number.out()));
     check(row->get_Value(zone, value.out()));
-    if ((zonesOfCells_[number.number()] = zoneOf(value)) == kNoZone) withoutZone_.insert(keyOf(*row));
+    const std::int32_t found = zoneOf(value);
+    zonesOfCells_[number.number()] = found;
+    emptyRows_ += found == kNoZone;
   }
 }
 

@@ -26,7 +26,7 @@ class ZoneCells {
   // Whether a cell of that block lies in several zones. It has the one whose feature has the greatest id.
   bool isShared(std::size_t cell) const { return features_ && features_->isShared(cell); }
   // Features that the blocks have met, or rows of the attribute table, whose field is empty: they are no zones.
-  std::size_t withoutZone() const { return withoutZone_.size(); }
+  std::size_t withoutZone() const { return withoutZone_.size() + emptyRows_; }
   // Values that the blocks have met, and the attribute table has not.
   std::size_t unlisted() const { return unlisted_; }
   // What the field holds, by zone.
@@ -43,8 +43,8 @@ class ZoneCells {
   std::map<std::wstring, std::int32_t, std::less<>> zones_;  // by the text of the value
   std::map<double, std::int32_t> zonesOfCells_;              // of a raster
   bool hasTable_ = false;                                    // which says all of them
-  std::set<std::int64_t> withoutZone_;                       // their ids
-  std::size_t unlisted_ = 0;
+  std::set<std::int64_t> withoutZone_;                       // ids of features
+  std::size_t emptyRows_ = 0, unlisted_ = 0;                 // of the attribute table, which may have no ids
   std::vector<std::int32_t> block_;
 };
 
