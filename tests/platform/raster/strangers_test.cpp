@@ -364,6 +364,13 @@ TEST_F(RastersOfStrangers, LieInTheirGeodatabase) {
     EXPECT_EQ(open(), E_ACCESSDENIED) << beside;
     fs::remove(kept.string() + beside);
   }
+  // With anything beside a raster, its driver looks for more.
+  std::ofstream(kept.string() + ".aux.xml") << "<PAMDataset/>";
+  EXPECT_EQ(open(), S_OK);
+  const fs::path notes = kept.parent_path() / (kept.stem().string() + "_metadata.txt");
+  fs::create_symlink(file("home/secret.txt"), notes);
+  EXPECT_EQ(open(), E_ACCESSDENIED);
+  fs::remove(notes);
   fs::rename(kept, file("home/other.tif"));
   fs::create_symlink(file("home/other.tif"), kept);
   EXPECT_EQ(open(), E_ACCESSDENIED);
