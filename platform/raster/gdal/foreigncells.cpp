@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
@@ -15,6 +14,7 @@
 #include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/netcdfheader.h"
 #include "platform/raster/gdal/watchedfiles.h"
 #include "platform/text/dataformats.h"
 
@@ -65,13 +65,6 @@ bool leadsOut(const std::string& tree) {
   return found != 0;
 }
 
-// The older kind has all in itself.
-bool isOfOlderKind(const std::string& file) {
-  char start[4] = {};
-  std::ifstream(file, std::ios::binary).read(start, sizeof start);
-  return std::string_view(start, 3) == "CDF" && (start[3] == 1 || start[3] == 2 || start[3] == 5);
-}
-
 // --- MRF: a text that names the files with the cells, or places in the net
 
 // Cells that are not packed can be any bytes, also those of a document that lies beside the raster.
@@ -100,8 +93,8 @@ void lookAtNames(const CPLXMLNode* node, const std::wstring& file, const std::ws
 
 void refuseCellsElsewhere(const std::wstring& place, const std::wstring& path) {
   const std::string file = toUtf8(place);
-  if (!isTree(file)) {
-    if (!isOfOlderKind(file)) throw Failure{E_INVALIDARG, L"'" + path + L"' is no NetCDF file."};
+  if (!isTree(file)) {  // the older kind has all in itself
+    if (!hasOlderHeader(file, path)) throw Failure{E_INVALIDARG, L"'" + path + L"' is no NetCDF file."};
   } else if (leadsOut(file)) {
     throw Failure{E_ACCESSDENIED,
                   L"'" + path + L"' is damaged, or takes its cells from another file. Open that one."};

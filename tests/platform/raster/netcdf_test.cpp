@@ -1,5 +1,6 @@
 // Files that may hold several rasters, as GDAL and other programs write them.
 #include <filesystem>
+#include <fstream>
 
 #include "platform/raster/rasterutil.h"
 #include "tests/support/rasters.h"
@@ -52,6 +53,27 @@ TEST_F(NetcdfFiles, HoldRastersByTheirNames) {
   EXPECT_TRUE(FAILED(query<IDataset>(band)->Delete()));
   EXPECT_TRUE(FAILED(query<IDataset>(band)->Rename(L"other.nc")));
   EXPECT_EQ(names(), "both.tif one.nc two.nc:Band1 two.nc:Band2");
+}
+
+// A number of the header that is far too large made the program end, or take all memory.
+TEST_F(NetcdfFiles, AnnounceNoMoreThanTheyHave) {
+  save(relief().get(), L"map.tif", L"TIFF");
+  for (const char* const format : {"NC", "NC2"}) {
+    run(std::string("gdal_translate -q -of netCDF -co FORMAT=") + format + " " + file("map.tif") + " " +
+        file("a.nc"));
+    EXPECT_EQ(numbersOf(open(L"a.nc").get()), numbersOf(open(L"map.tif").get()));
+    std::ifstream in(file("a.nc"), std::ios::binary);
+    const std::string whole{std::istreambuf_iterator<char>(in), {}};
+    const std::size_t dimensions = 12, letters = whole.find("CF-1.5") - 4;
+    for (const std::size_t number : {dimensions, letters}) {
+      std::string damaged = whole;
+      damaged[number] = 0x7F;
+      std::ofstream(file("a.nc"), std::ios::binary) << damaged;
+      EXPECT_NE(whyNot(L"a.nc").find("damaged"), std::string::npos) << number;
+      EXPECT_EQ(names(), "map.tif");  // the folder is listed
+    }
+    std::filesystem::remove(file("a.nc"));
+  }
 }
 
 // Each takes its cells from another file, in a way of its own.
