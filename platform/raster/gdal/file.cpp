@@ -199,6 +199,25 @@ Extras extrasOf(GDALDatasetH dataset) {
   return extras;
 }
 
+std::vector<std::wstring> filesReadWith(GDALDatasetH dataset) {
+  std::vector<std::wstring> files;
+  char** const list = GDALGetFileList(dataset);
+  for (char** name = list; name && *name; ++name) files.push_back(fromUtf8(*name));
+  CSLDestroy(list);
+  return files;
+}
+
+// IMAGINE files name those with their other cells: large rasters do, and the ".aux" that older programs left beside any.
+std::vector<std::wstring> filesNamedBy(GDALDatasetH dataset, const std::vector<std::wstring>& readWith) {
+  if (isReadBy(dataset, "HFA")) return readWith;
+  std::vector<std::wstring> named;
+  for (const std::wstring& file : readWith) {
+    if (equalNoCase(fromUtf8(fs::path(toUtf8(file)).extension().string()), L".aux"))
+      std::ranges::move(filesReadWith(openCheckedDataset(file, false).get()), std::back_inserter(named));
+  }
+  return named;
+}
+
 class File final : public RasterFile, public DatasetSource {
  public:
   explicit File(const std::wstring& path) : path_(path), file_(openDataset(path, false)) {
@@ -268,12 +287,17 @@ class File final : public RasterFile, public DatasetSource {
     const std::wstring raster = fromUtf8(GDALGetDescription(file_.get()));
     std::vector<std::wstring> names = {raster};
     const auto add = [&](const std::wstring& name) {
-      if (std::ranges::find(names, name) == names.end() && isPart(raster, name) && isOwnFile(raster, name))
+      if (std::ranges::find(names, name) == names.end() && isCalledLike(raster, name) &&
+          isOwnFile(raster, name))
         names.push_back(name);
     };
-    char** const list = GDALGetFileList(file_.get());
-    for (char** name = list; name && *name; ++name) add(fromUtf8(*name));
-    CSLDestroy(list);
+    const std::vector<std::wstring> readWith = filesReadWith(file_.get()),
+                                    named = filesNamedBy(file_.get(), readWith);
+    // What a file is tells whose it is, not who names it: that might be any.
+    for (const std::wstring& name : readWith) {
+      const bool isNamed = std::ranges::find(named, name) != named.end();
+      if (!isNamed || isBehindName(raster, name) || startsLikeImagine(name)) add(name);
+    }
     if (!isReadBy(file_.get(), "MRF")) return names;
     add(raster + L".aux.xml");
     for (const std::string_view ending : partsOfTiles(toUtf8(compression())))
@@ -282,16 +306,16 @@ class File final : public RasterFile, public DatasetSource {
   }
 
  private:
-  // What a file is tells whose it is, not that a raster is read with it: an ".img" names the files with its other cells,
-  // and might name any. The description of a scene lies beside all its bands: it is nobody's own.
-  bool isPart(const std::wstring& raster, const std::wstring& file) const {
-    const bool isBehindName = std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+  static bool isBehindName(const std::wstring& raster, const std::wstring& file) {
+    return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
       return side.isBehindName && file == raster + std::wstring(side.ending);
     });
-    if (isBehindName) return true;
+  }
+  // "a.tfw", "a.bil.hdr"; "a.png.ovr" is another one's. The description of a scene lies beside all its bands: it is
+  // nobody's own.
+  static bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
     const fs::path own(toUtf8(raster)), other(toUtf8(file));
-    if (isReadBy(file_.get(), "HFA")) return other.stem() == own.stem() && startsLikeImagine(file);
-    return other.stem() == own.stem() || other.stem() == own.filename() ||
+    return isBehindName(raster, file) || other.stem() == own.stem() || other.stem() == own.filename() ||
            equalNoCase(fromUtf8(other.filename().string()), fromUtf8(own.stem().string() + "_rpc.txt"));
   }
 

@@ -184,22 +184,36 @@ TEST_F(RastersOfStrangers, AreRenamedWholeOrNotAtAll) {
   EXPECT_EQ(numbersOf(open(L"moved.img").get()), cells);
 }
 
-// What an ".img" names as the file of its cells may be anybody's.
+// What an ".img" names as the file of its cells may be anybody's. An ".aux" is one, and lies beside any raster.
 TEST_F(RastersOfStrangers, MakeNoFileOfOthersTheirOwn) {
-  run("gdal_translate -q -of HFA -co USE_SPILL=YES " + file("map.tif") + " " + file("roads.img"));
-  std::string bytes = read("roads.img");
-  const std::size_t named = bytes.find("roads.ige");
-  ASSERT_NE(named, std::string::npos);
+  run("gdal_translate -q -of HFA -co USE_SPILL=YES -co DEPENDENT_FILE=roads.png " + file("map.tif") + " " +
+      file("roads.img"));
+  run("gdaladdo -q " + file("roads.img") + " 2");
+  run("gdal_translate -q -of PNG " + file("map.tif") + " " + file("roads.png"));
+  const std::string own = "roads.ige", honest = read("roads.img"), picture = read("roads.png");
   for (const std::string theirs : {"roads.shp", "roads.tif", "roads.doc", "roads.xml"}) {
-    write("roads.img", bytes.replace(named, theirs.size(), theirs));
-    write(theirs, "of somebody else");
-    save(open(L"map.tif").get(), L"roads.img", L"IMAGINE Image");
-    EXPECT_EQ(read(theirs), "of somebody else") << "written over";
-    write("roads.img", bytes);
-    EXPECT_OK(dataset(L"roads.img")->Delete());
-    EXPECT_EQ(read(theirs), "of somebody else") << "deleted";
-    EXPECT_FALSE(fs::exists(file("roads.img")));
-    fs::remove(file(theirs));
+    std::string naming = honest;
+    for (std::size_t at = 0; (at = naming.find(own, at)) != naming.npos;)
+      naming.replace(at, own.size(), theirs);
+    const struct {
+      const wchar_t *raster, *format;
+      std::vector<std::pair<std::string, std::string>> files;
+    } cases[] = {{L"roads.img", L"IMAGINE Image", {{"roads.img", naming}}},
+                 {L"roads.png", L"PNG", {{"roads.png", picture}, {"roads.aux", naming}}}};
+    for (const auto& [raster, format, files] : cases) {
+      const auto prepare = [&] {
+        for (const auto& [name, bytes] : files) write(name, bytes);
+        write(theirs, "of somebody else");
+      };
+      prepare();
+      save(open(L"map.tif").get(), raster, format);
+      EXPECT_EQ(read(theirs), "of somebody else") << "written over";
+      prepare();
+      EXPECT_OK(dataset(raster)->Delete());
+      EXPECT_EQ(read(theirs), "of somebody else") << "deleted";
+      for (const auto& [name, bytes] : files) EXPECT_FALSE(fs::exists(file(name))) << name;
+      fs::remove(file(theirs));
+    }
   }
 }
 
@@ -298,6 +312,30 @@ TEST_F(RastersOfStrangers, ReadNoGridsButThoseThatAreInstalled) {
   });
   EXPECT_EQ(opened.wait_for(std::chrono::seconds(20)), std::future_status::ready) << "waits for the pipe";
   if (const int writer = ::open(pipe.c_str(), O_WRONLY | O_NONBLOCK); writer >= 0) ::close(writer);
+}
+
+// They lie beside its raster under names of many kinds, and come along whatever else is in the folder.
+TEST_F(RastersOfStrangers, BringTheTextsOfTheirSceneAndWaitForNone) {
+  write("map_metadata.txt", "owner = Maria\n");
+  fs::create_symlink(file("home/secret.txt"), file("link.txt"));
+  save(open(L"map.tif").get(), L"copy.tif", L"TIFF");
+  EXPECT_NE(run("gdalinfo -mdd all " + file("copy.tif")).find("Maria"), std::string::npos);
+  fs::remove(file("map_metadata.txt"));
+  run("gdaladdo -q -ro " + file("map.tif") + " 2");
+  for (const char* const name : {"map_metadata.txt", "map_rpc.txt", "map.xml", "map.tif.IMD"}) {
+    ASSERT_EQ(::mkfifo(file(name).c_str(), 0600), 0);
+    auto copied = std::async(std::launch::async, [&] {
+      ComPtr<IRasterDataset> opened;
+      ComPtr<IDataset> copy;
+      if (openDataset(L"map.tif", opened) == S_OK)
+        query<IDataset>(opened)->Copy(L"copy.tif", workspace.get(), copy.out());
+      pendingError();
+    });
+    EXPECT_EQ(copied.wait_for(std::chrono::seconds(20)), std::future_status::ready) << "waits for " << name;
+    while (copied.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready)
+      if (const int writer = ::open(file(name).c_str(), O_WRONLY | O_NONBLOCK); writer >= 0) ::close(writer);
+    fs::remove(file(name));
+  }
 }
 
 TEST_F(RastersOfStrangers, KeepMissingCellsApart) {
