@@ -6,7 +6,12 @@
 namespace qiro::store {
 namespace {
 constexpr const char* kGoesWithRow = "~gone";  // ends the name of a trigger
-}
+
+// Attachments go with their table. A row that calls any other table so makes it none.
+constexpr const char* kIsOfAttachments =
+    "attachments AND (SELECT count(*) FROM pragma_table_info(destination) WHERE name IN ('ATTACHMENTID', "
+    "'REL_OBJECTID', 'CONTENT_TYPE', 'ATT_NAME', 'DATA_SIZE', 'DATA')) = 6";
+}  // namespace
 
 std::vector<RelationshipInfo> GeoPackageStore::relationships() {
   const auto lock = database_.guard();
@@ -14,8 +19,9 @@ std::vector<RelationshipInfo> GeoPackageStore::relationships() {
   generationOfCall();
   if (!hasOwnTables() || known_.hasRelationships == false) return result;
   Statement rows = database_.prepare(
-      "SELECT name, origin, destination, cardinality, primary_key, foreign_key, forward_label, "
-      "backward_label, attachments FROM qiro_relationships ORDER BY name");
+      std::string("SELECT name, origin, destination, cardinality, primary_key, foreign_key, forward_label, "
+                  "backward_label, ") +
+      kIsOfAttachments + " FROM qiro_relationships ORDER BY name");
   while (rows.step()) {
     result.push_back({rows.text(0), rows.text(1), rows.text(2), static_cast<std::int32_t>(rows.integer(3)),
                       rows.text(4), rows.text(5), rows.text(6), rows.text(7), rows.integer(8) != 0});

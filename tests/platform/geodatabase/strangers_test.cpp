@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/com/runningtracker.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/os/files.h"
 #include "platform/os/ownfiles.h"
 #include "tests/support/geodatabase.h"
@@ -130,6 +131,21 @@ TEST_F(GeodatabasesOfStrangers, AreDescribedWithoutAllThatTheirViewsAndColumnsMa
     ASSERT_OK(field->get_Type(&found));
     EXPECT_EQ(found, type) << narrow(view);
   }
+}
+
+// Attachments go with their table, and other tables are none.
+TEST_F(GeodatabasesOfStrangers, MakeNoTableOfOthersAnAttachment) {
+  createTable(L"results", makeFields({makeField(L"ID", qiroFieldTypeOID)}));
+  const auto attached =
+      query<ITableAttachments>(createTable(L"roads", makeFields({makeField(L"ID", qiroFieldTypeOID)})));
+  ASSERT_OK(attached->AddAttachments());
+  closeWorkspace();
+  ASSERT_EQ(askSqlite(file(), "UPDATE qiro_relationships SET destination = 'results'"), "");
+  openWorkspace();
+  ComPtr<ITable> roads;
+  ASSERT_OK(features->OpenTable(L"roads", roads.out()));
+  ASSERT_OK(query<IDataset>(roads)->Delete());
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM results"), "0");
 }
 
 TEST_F(GeodatabasesOfStrangers, MakeNoFilesElsewhere) {
