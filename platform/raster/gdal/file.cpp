@@ -5,22 +5,16 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 
-#include "platform/base/characters.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/ownparts.h"
 #include "platform/raster/gdal/views.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {
-
-namespace fs = std::filesystem;
 
 struct CellKind {
   rstPixelType type;
@@ -67,11 +61,6 @@ std::optional<double> noDataOf(GDALRasterBandH band) {
   const double value = GDALGetRasterNoDataValue(band, &has);
   if (!has) return std::nullopt;
   return GDALGetRasterDataType(band) == GDT_Float32 ? static_cast<float>(value) : value;
-}
-
-bool isReadBy(GDALDatasetH dataset, const char* name) {
-  const GDALDriverH driver = GDALGetDatasetDriver(dataset);
-  return driver && EQUAL(GDALGetDriverShortName(driver), name);
 }
 
 // ENVI files without a coordinate system are read as if "Arbitrary" was one.
@@ -199,25 +188,6 @@ Extras extrasOf(GDALDatasetH dataset) {
   return extras;
 }
 
-std::vector<std::wstring> filesReadWith(GDALDatasetH dataset) {
-  std::vector<std::wstring> files;
-  char** const list = GDALGetFileList(dataset);
-  for (char** name = list; name && *name; ++name) files.push_back(fromUtf8(*name));
-  CSLDestroy(list);
-  return files;
-}
-
-// IMAGINE files name those with their other cells: large rasters do, and the ".aux" that older programs left beside any.
-std::vector<std::wstring> filesNamedBy(GDALDatasetH dataset, const std::vector<std::wstring>& readWith) {
-  if (isReadBy(dataset, "HFA")) return readWith;
-  std::vector<std::wstring> named;
-  for (const std::wstring& file : readWith) {
-    if (equalNoCase(fromUtf8(fs::path(toUtf8(file)).extension().string()), L".aux"))
-      std::ranges::move(filesReadWith(openCheckedDataset(file, false).get()), std::back_inserter(named));
-  }
-  return named;
-}
-
 class File final : public RasterFile, public DatasetSource {
  public:
   explicit File(const std::wstring& path) : path_(path), file_(openDataset(path, false)) {
@@ -283,42 +253,9 @@ class File final : public RasterFile, public DatasetSource {
   }
   std::int32_t tileWidth() const override { return tile().first; }
   std::int32_t tileHeight() const override { return tile().second; }
-  std::vector<std::wstring> files() const override {
-    const std::wstring raster = fromUtf8(GDALGetDescription(file_.get()));
-    std::vector<std::wstring> names = {raster};
-    const auto add = [&](const std::wstring& name) {
-      if (std::ranges::find(names, name) == names.end() && isCalledLike(raster, name) &&
-          isOwnFile(raster, name))
-        names.push_back(name);
-    };
-    const std::vector<std::wstring> readWith = filesReadWith(file_.get()),
-                                    named = filesNamedBy(file_.get(), readWith);
-    // What a file is tells whose it is, not who names it: that might be any.
-    for (const std::wstring& name : readWith) {
-      const bool isNamed = std::ranges::find(named, name) != named.end();
-      if (!isNamed || isBehindName(raster, name) || startsLikeImagine(name)) add(name);
-    }
-    if (!isReadBy(file_.get(), "MRF")) return names;
-    add(raster + L".aux.xml");
-    for (const std::string_view ending : partsOfTiles(toUtf8(compression())))
-      add(fromUtf8(fs::path(toUtf8(raster)).replace_extension(ending).string()));
-    return names;
-  }
+  std::vector<std::wstring> files() const override { return ownPartsOf(file_.get()); }
 
  private:
-  static bool isBehindName(const std::wstring& raster, const std::wstring& file) {
-    return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
-      return side.isBehindName && file == raster + std::wstring(side.ending);
-    });
-  }
-  // "a.tfw", "a.bil.hdr"; "a.png.ovr" is another one's. The description of a scene lies beside all its bands: it is
-  // nobody's own.
-  static bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
-    const fs::path own(toUtf8(raster)), other(toUtf8(file));
-    return isBehindName(raster, file) || other.stem() == own.stem() || other.stem() == own.filename() ||
-           equalNoCase(fromUtf8(other.filename().string()), fromUtf8(own.stem().string() + "_rpc.txt"));
-  }
-
   // From now on the cells are those of another dataset, as the layout says.
   void show(std::shared_ptr<void> source) {
     const View all{std::make_shared<MissingCells>(layout_), {}, layout_};

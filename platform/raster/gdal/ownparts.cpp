@@ -1,0 +1,89 @@
+#include "platform/raster/gdal/ownparts.h"
+
+#include <cpl_string.h>
+#include <gdal.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/base/characters.h"
+#include "platform/os/ownfiles.h"
+#include "platform/os/sharedfiles.h"
+#include "platform/os/utf8.h"
+#include "platform/raster/formats.h"
+#include "platform/text/dataformats.h"
+
+namespace qiro::raster {
+namespace {
+
+namespace fs = std::filesystem;
+using Files = std::vector<std::wstring>;
+
+bool has(const Files& files, const std::wstring& file) {
+  return std::ranges::find(files, file) != files.end();
+}
+
+Files filesReadWith(GDALDatasetH dataset) {
+  Files files;
+  char** const list = GDALGetFileList(dataset);
+  for (char** name = list; name && *name; ++name) files.push_back(fromUtf8(*name));
+  CSLDestroy(list);
+  return files;
+}
+
+// All that IMAGINE files list: large rasters are such, and what old programs have left.
+Files filesNamed(GDALDatasetH dataset, const Files& readWith) {
+  if (isReadBy(dataset, "HFA")) return readWith;
+  Files named;
+  for (const std::wstring& file : readWith) {
+    if (equalNoCase(fromUtf8(fs::path(toUtf8(file)).extension().string()), L".aux"))
+      std::ranges::move(filesReadWith(openCheckedDataset(file, false).get()), std::back_inserter(named));
+  }
+  return named;
+}
+
+// Nobody lists these.
+Files tilesOf(GDALDatasetH dataset, const std::wstring& raster) {
+  if (!isReadBy(dataset, "MRF")) return {};
+  const char* const packing = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
+  Files tiles = {raster + L".aux.xml"};
+  for (const std::string_view ending : partsOfTiles(packing ? packing : ""))
+    tiles.push_back(fromUtf8(fs::path(toUtf8(raster)).replace_extension(ending).string()));
+  return tiles;
+}
+
+bool isBehindName(const std::wstring& raster, const std::wstring& file) {
+  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+    return side.isBehindName && file == raster + std::wstring(side.ending);
+  });
+}
+
+// "a.tfw", "a.bil.hdr"; "a.png.ovr" is another one's. The description of a scene lies beside all its bands: it is
+// nobody's own.
+bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
+  const fs::path own(toUtf8(raster)), other(toUtf8(file));
+  return isBehindName(raster, file) || other.stem() == own.stem() || other.stem() == own.filename() ||
+         equalNoCase(fromUtf8(other.filename().string()), fromUtf8(own.stem().string() + "_rpc.txt"));
+}
+
+}  // namespace
+
+std::vector<std::wstring> ownPartsOf(GDALDatasetH dataset) {
+  const std::wstring raster = fromUtf8(GDALGetDescription(dataset));
+  Files parts = {raster};
+  const auto add = [&](const std::wstring& file) {
+    if (!has(parts, file) && isCalledLike(raster, file) && isOwnFile(raster, file)) parts.push_back(file);
+  };
+  const Files readWith = filesReadWith(dataset), named = filesNamed(dataset, readWith);
+  for (const std::wstring& file : readWith)
+    if (!has(named, file) || isBehindName(raster, file) || startsLikeImagine(file)) add(file);
+  for (const std::wstring& file : tilesOf(dataset, raster)) add(file);
+  return parts;
+}
+
+bool isReadBy(GDALDatasetH dataset, const char* name) {
+  const GDALDriverH driver = GDALGetDatasetDriver(dataset);
+  return driver && EQUAL(GDALGetDriverShortName(driver), name);
+}
+
+}  // namespace qiro::raster
