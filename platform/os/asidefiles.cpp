@@ -25,7 +25,6 @@
 #include "platform/os/smallletters.h"
 #include "platform/os/twins.h"
 #include "platform/os/unfinished.h"
-#include "platform/os/vouching.h"
 
 namespace qiro {
 namespace {
@@ -91,22 +90,12 @@ void writeAtOnce(const fs::path& entry, const char* part, const char* whole, con
   if (error) refuseForRoom(entry, error);
 }
 
-std::string sealOfNames(const fs::path& entry, const std::string& names) {
-  return vouchFor(entry.filename().string() + '\0' + names);
-}
-
 void writeNames(const fs::path& entry, const AsideFiles::Names& names) {
   std::string text;
   for (const std::string& name : names.old) text += "old " + name + '\0';
   for (const std::string& name : names.mayCome) text += "new " + name + '\0';
   for (const std::string& name : names.shared) text += "two " + name + '\0';
-  writeAtOnce(entry, kUnfinishedNames, kNames, text + sealOfNames(entry, text));
-}
-
-// A stranger may have had a copy of the folder and send it back with other names.
-bool areNamesOwn(const fs::path& entry) {
-  const std::string text = unfinished::textOf(entry / kNames), names = text.substr(0, text.rfind('\0') + 1);
-  return text == names + sealOfNames(entry, names);
+  writeAtOnce(entry, kUnfinishedNames, kNames, text);
 }
 
 bool isPlainName(const std::string& name) {
@@ -497,7 +486,6 @@ void AsideFiles::endAbandoned(const fs::path& folder, Tidying tidying,
   HiddenFolder::abandoned(folder, tidying, [&](HiddenFolder& hidden) {
     finishDecided(folder);
     if (!isThere(hidden.path() / kNames)) return hidden.remove();
-    if (!areNamesOwn(hidden.path())) return;
     Names names = readNames(hidden.path());
     if (!mayComeBack(names)) return;
     AsideFiles old(folder, std::move(hidden), std::move(names));

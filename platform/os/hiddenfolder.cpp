@@ -1,11 +1,12 @@
 #include "platform/os/hiddenfolder.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -21,10 +22,8 @@
 
 #include "platform/com/answer.h"
 #include "platform/os/descriptor.h"
-#include "platform/os/filenumber.h"
 #include "platform/os/files.h"
 #include "platform/os/unfinished.h"
-#include "platform/os/vouching.h"
 
 namespace qiro {
 namespace {
@@ -168,27 +167,42 @@ std::string newLetters() {
   return letters;
 }
 
-// What vouches for a folder of the name in `hidden`: one seal for the path of that, and one for its number in the file
-// system. Sticks give new numbers when they are plugged in again, and network drives have a path on each machine.
-std::array<std::string, 2> sealsFor(const std::string& name, const fs::path& hidden) {
-  std::error_code ignored;
-  return {"-" + vouchFor(name + "/" + fs::canonical(hidden, ignored).string()),
-          "-" + vouchFor(name + "#" + std::to_string(numberOfFile(hidden).second))};
+// What no archive and no copy brings along.
+struct Origin {
+  std::string time =
+      "t";             // when the disk has made the folder, in hundredths of a second, as sticks know no less
+  std::string number;  // on the disk, for those that do not tell the time
+  bool isKnown = true;  // drives in user space may have a new number each time
+};
+Origin originOf(const fs::path& hidden) {
+  struct statx about = {};
+  struct statfs disk = {};
+  if (::statx(AT_FDCWD, hidden.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &about) != 0) {
+    if (errno != ENOENT) throw unfinished::Unreadable(hidden, errno);
+    return {};
+  }
+  Origin origin;
+  origin.number = "n" + std::to_string(about.stx_ino);
+  if (about.stx_mask & STATX_BTIME)
+    origin.time += std::to_string(about.stx_btime.tv_sec * 100 + about.stx_btime.tv_nsec / 10'000'000);
+  else
+    origin.isKnown = ::statfs(hidden.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC;
+  return origin;
 }
 
-// "12-5e0ba3f1-Xa81bc-0f…-c4…": the twelfth, the machine that has made it, letters that make it the only one, and seals.
+// "12-5e0ba3f1-t179867…-n5308417-Xa81bc": the twelfth, the machine that has made it, in which folder, and letters that make
+// it the only one.
 fs::path newNameIn(const fs::path& hidden, unsigned long long number) {
-  const std::string name = std::to_string(number) + "-" + thisMachine() + "-" + newLetters();
-  const auto [ofPath, ofNumber] = sealsFor(name, hidden);
-  return hidden / (name + ofPath + ofNumber);
+  const Origin origin = originOf(hidden);
+  return hidden / (std::to_string(number) + "-" + thisMachine() + "-" + origin.time + "-" + origin.number +
+                   "-" + newLetters());
 }
 
-// Data of strangers may bring folders of such names. It cannot know the seals, and nobody works there.
-bool isBelieved(const fs::path& folder) {
-  const std::string whole = folder.filename().string();
-  const std::string name = whole.substr(0, whole.rfind('-', whole.rfind('-') - 1));
-  const auto [ofPath, ofNumber] = sealsFor(name, folder.parent_path());
-  return whole.starts_with(name + ofPath) || whole.ends_with(ofNumber) || RunLock::isTaken(folder);
+// Data of strangers may bring folders of such names.
+bool isMadeHere(const fs::path& folder) {
+  const Origin origin = originOf(folder.parent_path());
+  const std::string& mark = origin.time.size() > 1 ? origin.time : origin.number;
+  return !origin.isKnown || folder.filename().string().find("-" + mark + "-") != std::string::npos;
 }
 
 // What is read there would be anybody's.
@@ -211,7 +225,7 @@ std::vector<fs::path> HiddenFolder::all(const fs::path& holder) {
   std::vector<fs::path> found;
   if (!isFound) return found;
   for (const fs::path& entry : unfinished::entriesOf(hidden))
-    if (isOwnFolder(entry) && isBelieved(entry) && !leadsElsewhere(entry)) found.push_back(entry);
+    if (isOwnFolder(entry) && isMadeHere(entry) && !leadsElsewhere(entry)) found.push_back(entry);
   std::ranges::sort(found, std::greater{}, numberOf);
   return found;
 }
@@ -236,7 +250,7 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
     const std::vector<fs::path> older = all(holder);
     path_ = newNameIn(hidden, older.empty() ? 1 : numberOf(older.front()) + 1);
     if (::mkdir(path_.c_str(), 0700) == 0)
-      lockNew();
+      isMadeHere(path_) ? lockNew() : remove();
     else if (errno != ENOENT && errno != EEXIST)
       refuseForRoom(holder, {errno, std::generic_category()});
   }

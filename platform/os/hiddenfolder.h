@@ -2,9 +2,9 @@
 // process and is locked as long as that lives; what the dead have left is found by `abandoned`. All are
 // visited from the youngest to the oldest, as what stepped aside last is what lay there in the middle.
 //
-// Anybody may put something there, and who unpacks data of a stranger does it for him. So one counts that a process
-// works in, or whose name tells that this user has made it in this very place (vouching.h). All others, also those of
-// a folder that was copied, stay as they are and mean nothing.
+// Anybody may put something there, and who unpacks data of a stranger does it for him. So one counts
+// whose name tells that it was made in this very place. All others, also those of a folder that was copied, stay as they
+// are and mean nothing.
 #pragma once
 
 #include <filesystem>

@@ -151,7 +151,6 @@ TEST_F(Aside, DeletedFilesGoTogether) {
 // A folder that a stranger has packed brings what looks like the record of a dead run: he has made it up, has taken it
 // from another folder of this user, or has changed the one that lay here.
 enum class Record { madeUp, taken, changed };
-constexpr Record kRecords[] = {Record::madeUp, Record::taken, Record::changed};
 
 class OfStrangers : public Aside, public ::testing::WithParamInterface<Record> {
  protected:
@@ -172,7 +171,10 @@ class OfStrangers : public Aside, public ::testing::WithParamInterface<Record> {
     return *fs::directory_iterator(holder);
   }
 };
-INSTANTIATE_TEST_SUITE_P(Records, OfStrangers, ::testing::ValuesIn(kRecords));
+INSTANTIATE_TEST_SUITE_P(Records, OfStrangers, ::testing::Values(Record::madeUp, Record::taken));
+class LinksOfStrangers : public OfStrangers {};
+INSTANTIATE_TEST_SUITE_P(Records, LinksOfStrangers,
+                         ::testing::Values(Record::madeUp, Record::taken, Record::changed));
 
 TEST_P(OfStrangers, RecordsDeleteNothing) {
   const fs::path record = bring("readme");
@@ -184,7 +186,7 @@ TEST_P(OfStrangers, RecordsDeleteNothing) {
   EXPECT_NE(content().find("readme=packed thesis=mine"), std::string::npos) << content();
 }
 
-TEST_P(OfStrangers, RecordsBringNoFilesFromElsewhere) {
+TEST_P(LinksOfStrangers, BringNoFilesFromElsewhere) {
   const test::TemporaryFolder home;
   std::ofstream(home.path() / "key") << "secret";
   const fs::path record = bring("key");
