@@ -19,6 +19,7 @@
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/foreigncells.h"
+#include "platform/raster/gdal/knownfiles.h"
 #include "platform/raster/gdal/setting.h"
 #include "platform/text/dataformats.h"
 
@@ -92,17 +93,11 @@ class FilesBeside {
 
   char** names() const { return names_.get(); }
   const std::vector<std::wstring>& rasters() const { return rasters_; }
-  // With anything beside the raster, some drivers read the folder once more, and do follow links.
-  bool mayLeadOut() const { return hasLinks_ && CSLCount(names()) > 1; }
 
  private:
   static bool isPlain(const fs::directory_entry& entry) {
     std::error_code error;
     return !entry.is_symlink(error) && entry.is_regular_file(error);
-  }
-  static bool isLinkOrPipe(const fs::directory_entry& entry) {
-    std::error_code error;
-    return entry.is_symlink(error) || !(isPlain(entry) || entry.is_directory(error));
   }
 
   fs::path folder() const { return raster_.has_parent_path() ? raster_.parent_path() : "."; }
@@ -123,8 +118,12 @@ class FilesBeside {
       const fs::directory_entry entry(folder() / toUtf8(name), none);
       if (fs::exists(entry.symlink_status(none))) add(entry, toUtf8(name), name, true);
     }
-    if (CSLCount(names()) > 1)
-      hasLinks_ = std::ranges::any_of(fs::directory_iterator(folder(), none), &isLinkOrPipe);
+    // Texts that came with a scene.
+    for (const char* const ending : {".IMD", ".imd", ".RPB", ".rpb", "_RPC.TXT", "_rpc.txt", ".tab"}) {
+      const std::string name = raster_.stem().string() + ending;
+      const fs::directory_entry entry(folder() / name, none);
+      if (entry.is_regular_file(none)) add(entry, name, fromUtf8(name), true);
+    }
   }
 
   // All names that a driver may look for: a raster's metadata may be called quite differently. Of a folder
@@ -137,7 +136,6 @@ class FilesBeside {
     std::size_t count = 0;
     std::error_code error;
     for (const auto& entry : fs::directory_iterator(folder(), error)) {
-      hasLinks_ = hasLinks_ || isLinkOrPipe(entry);
       const std::string& all = entry.path().native();
       const std::size_t at = all.rfind('/') + 1;
       // Most of thousands end here, before any text is made of them.
@@ -169,7 +167,6 @@ class FilesBeside {
   std::vector<std::wstring> read_;  // if they are there
   Names names_;
   std::vector<std::wstring> rasters_;
-  bool hasLinks_ = false;  // or pipes, anywhere in the folder
 };
 
 // Texts of the raster may name a file with its pyramids, which is read, and written when there are new ones.
@@ -220,8 +217,7 @@ Dataset open(const std::wstring& path, const std::string& file, bool update, con
   const unsigned access = update ? GDAL_OF_UPDATE : GDAL_OF_READONLY;
   // Otherwise the cells that a cut file lacks are zeros.
   const Setting checked("RAW_CHECK_FILE_SIZE", "YES");
-  Dataset dataset(GDALOpenEx(file.c_str(), GDAL_OF_RASTER | access | GDAL_OF_VERBOSE_ERROR, drivers.get(),
-                             nullptr, beside));
+  Dataset dataset = openAmong(beside, file, GDAL_OF_RASTER | access | GDAL_OF_VERBOSE_ERROR, drivers.get());
   if (!dataset || GDALGetRasterCount(dataset.get()) == 0) errors.fail(L"'" + path + L"' is no raster");
   return dataset;
 }
@@ -252,8 +248,7 @@ void refuseForeignFiles(const std::wstring& place, const std::wstring& path, con
   if (drivers.has("netCDF")) return refuseCellsElsewhere(place, path);
   if (drivers.has("MRF")) refuseNamesElsewhere(place, path);
   // IMAGINE files name others for their cells and pyramids, in several ways.
-  if (drivers.has("HFA") || beside.mayLeadOut())
-    refuseForeignFinds(place, path, drivers.get(), beside.names());
+  if (drivers.has("HFA")) refuseForeignFinds(place, path, drivers.get(), beside.names());
 }
 
 // --- Files with several rasters

@@ -11,6 +11,8 @@
 #include "platform/os/sharedfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/raster/formats.h"
+#include "platform/raster/gdal/errors.h"
+#include "platform/raster/gdal/watchedfiles.h"
 #include "platform/text/dataformats.h"
 
 namespace qiro::raster {
@@ -23,10 +25,15 @@ bool has(const Files& files, const std::wstring& file) {
   return std::ranges::find(files, file) != files.end();
 }
 
-Files filesReadWith(GDALDatasetH dataset) {
+// Pyramids and masks are asked, too. They look for texts of their own, which may be anything: so this is watched.
+Files filesReadWith(const std::wstring& raster, const char* driver) {
+  const WatchedFiles watched(raster);
+  const Errors quiet;
+  const char* const drivers[] = {driver, nullptr};
+  const Dataset dataset(GDALOpenEx(watched.name().c_str(), GDAL_OF_RASTER, drivers, nullptr, nullptr));
   Files files;
-  char** const list = GDALGetFileList(dataset);
-  for (char** name = list; name && *name; ++name) files.push_back(fromUtf8(*name));
+  char** const list = dataset ? GDALGetFileList(dataset.get()) : nullptr;
+  for (char** name = list; name && *name; ++name) files.push_back(watched.placeOf(*name));
   CSLDestroy(list);
   return files;
 }
@@ -37,7 +44,7 @@ Files filesNamed(GDALDatasetH dataset, const Files& readWith) {
   Files named;
   for (const std::wstring& file : readWith) {
     if (equalNoCase(fromUtf8(fs::path(toUtf8(file)).extension().string()), L".aux"))
-      std::ranges::move(filesReadWith(openCheckedDataset(file, false).get()), std::back_inserter(named));
+      std::ranges::move(filesReadWith(file, "HFA"), std::back_inserter(named));
   }
   return named;
 }
@@ -46,7 +53,7 @@ Files filesNamed(GDALDatasetH dataset, const Files& readWith) {
 Files tilesOf(GDALDatasetH dataset, const std::wstring& raster) {
   if (!isReadBy(dataset, "MRF")) return {};
   const char* const packing = GDALGetMetadataItem(dataset, "COMPRESSION", "IMAGE_STRUCTURE");
-  Files tiles = {raster + L".aux.xml"};
+  Files tiles;
   for (const std::string_view ending : partsOfTiles(packing ? packing : ""))
     tiles.push_back(fromUtf8(fs::path(toUtf8(raster)).replace_extension(ending).string()));
   return tiles;
@@ -74,9 +81,12 @@ std::vector<std::wstring> ownPartsOf(GDALDatasetH dataset) {
   const auto add = [&](const std::wstring& file) {
     if (!has(parts, file) && isCalledLike(raster, file) && isOwnFile(raster, file)) parts.push_back(file);
   };
-  const Files readWith = filesReadWith(dataset), named = filesNamed(dataset, readWith);
+  for (const RasterSideFile& side : besideRasters())
+    if (side.isBehindName) add(raster + std::wstring(side.ending));
+  const Files readWith = filesReadWith(raster, GDALGetDriverShortName(GDALGetDatasetDriver(dataset))),
+              named = filesNamed(dataset, readWith);
   for (const std::wstring& file : readWith)
-    if (!has(named, file) || isBehindName(raster, file) || startsLikeImagine(file)) add(file);
+    if (!has(named, file) || startsLikeImagine(file)) add(file);
   for (const std::wstring& file : tilesOf(dataset, raster)) add(file);
   return parts;
 }

@@ -61,7 +61,6 @@ TEST_F(RastersOfStrangers, ShowNothingOfOtherFiles) {
                {"map.tif.ovr", secretCells()},
                {"map.tif.aux.xml", ""},
                {"map.tfw", ""},
-               {"map_metadata.txt", ""},
                {"map.aux", "EHFA_HEADER_TAG " + secretCells()},
                {"map.tif.aux.xml", pyramids(file("home/secret.txt"))},
                {"map.tif.aux.xml", pyramids(":::BASE:::cells.vrt")}};
@@ -314,12 +313,19 @@ TEST_F(RastersOfStrangers, ReadNoGridsButThoseThatAreInstalled) {
   if (const int writer = ::open(pipe.c_str(), O_WRONLY | O_NONBLOCK); writer >= 0) ::close(writer);
 }
 
-// They lie beside its raster under names of many kinds, and come along whatever else is in the folder.
+// Texts of a scene lie beside its raster, under names of many kinds. Only those of the folder come along.
 TEST_F(RastersOfStrangers, BringTheTextsOfTheirSceneAndWaitForNone) {
+  write("map.tif.aux.xml", "<PAMDataset/>");
+  const auto copyHas = [&](const char* text) {
+    save(open(L"map.tif").get(), L"copy.tif", L"TIFF");
+    return run("gdalinfo -mdd all " + file("copy.tif")).find(text) != std::string::npos;
+  };
   write("map_metadata.txt", "owner = Maria\n");
-  fs::create_symlink(file("home/secret.txt"), file("link.txt"));
-  save(open(L"map.tif").get(), L"copy.tif", L"TIFF");
-  EXPECT_NE(run("gdalinfo -mdd all " + file("copy.tif")).find("Maria"), std::string::npos);
+  EXPECT_TRUE(copyHas("Maria"));
+  fs::remove(file("map_metadata.txt"));
+  write("home/credentials", "key = hidden\n");
+  fs::create_symlink(file("home/credentials"), file("map_metadata.txt"));
+  EXPECT_FALSE(copyHas("hidden"));
   fs::remove(file("map_metadata.txt"));
   run("gdaladdo -q -ro " + file("map.tif") + " 2");
   for (const char* const name : {"map_metadata.txt", "map_rpc.txt", "map.xml", "map.tif.IMD"}) {
@@ -404,10 +410,14 @@ TEST_F(RastersOfStrangers, LieInTheirGeodatabase) {
   }
   // With anything beside a raster, its driver looks for more.
   std::ofstream(kept.string() + ".aux.xml") << "<PAMDataset/>";
-  EXPECT_EQ(open(), S_OK);
+  write("home/credentials", "key = hidden\n");
   const fs::path notes = kept.parent_path() / (kept.stem().string() + "_metadata.txt");
-  fs::create_symlink(file("home/secret.txt"), notes);
-  EXPECT_EQ(open(), E_ACCESSDENIED);
+  fs::create_symlink(file("home/credentials"), notes);
+  ComPtr<IRasterDataset> inside;
+  ASSERT_OK(query<IRasterWorkspaceEx>(geodatabase)->OpenRasterDataset(L"inside", inside.out()));
+  EXPECT_OK(query<IDataset>(inside)->Copy(L"out.tif", workspace.get(), copy.out()));
+  EXPECT_EQ(run("gdalinfo -mdd all " + file("out.tif")).find("hidden"), std::string::npos);
+  inside = nullptr, copy = nullptr;
   fs::remove(notes);
   fs::rename(kept, file("home/other.tif"));
   fs::create_symlink(file("home/other.tif"), kept);
