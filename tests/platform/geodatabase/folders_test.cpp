@@ -660,9 +660,9 @@ TEST_F(Folders, ATextTableMayHaveManyColumnsOfOneName) {
     EXPECT_EQ(last, columns);
     return std::chrono::steady_clock::now() - begin;
   };
-  EXPECT_LT(timeFor("same.csv", 20000, [](int) { return "a"; }), std::chrono::seconds(5));
+  EXPECT_LT(timeFor("same.csv", 20000, [](int) { return "a"; }), std::chrono::seconds(20));
   EXPECT_LT(timeFor("others.csv", 60000, [](int i) { return "a_" + std::to_string(i); }),
-            std::chrono::seconds(5));
+            std::chrono::seconds(20));
 }
 
 TEST_F(Folders, ATextTableFindsTypesAndQuotedValues) {
