@@ -17,6 +17,7 @@ ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapef
       attributes_(*parts_.attributes),
       candidates_(query.ids),
       isStable_(query.stable) {
+  if (query.table && !parts_.info->hasNumbersOf(*query.table)) refuseChanged();
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
   if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
   if (candidates_ && !query.inOrderOfIds) std::ranges::sort(*candidates_);

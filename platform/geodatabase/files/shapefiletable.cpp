@@ -11,6 +11,7 @@
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/shapes.h"
+#include "platform/geodatabase/store/toldfields.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/filerights.h"
@@ -140,8 +141,9 @@ class PlacesInUse {
 
 class ShapefileWriter final : public RowWriter {
  public:
-  explicit ShapefileWriter(std::shared_ptr<ShapefileTable> table)
-      : table_(std::move(table)), info_(table_->info()) {
+  // Its rows have the fields of `told`.
+  ShapefileWriter(std::shared_ptr<ShapefileTable> table, std::shared_ptr<const TableInfo> told)
+      : table_(std::move(table)), told_(std::move(told)) {
     const std::lock_guard lock(table_->mutex_);
     table_->writers_.push_back(this);
   }
@@ -155,7 +157,7 @@ class ShapefileWriter final : public RowWriter {
   }
   std::int64_t insert(std::span<const Cell> row, std::optional<std::int64_t> id) override {
     const std::lock_guard lock(table_->mutex_);
-    const std::uint32_t place = table_->insert(row, *info_, id);
+    const std::uint32_t place = table_->insert(withFieldsOfNow(row), id);
     if (inserted_.empty() || inserted_.back().end != place) inserted_.push_back({place, place});
     ++inserted_.back().end;
     return place;
@@ -173,8 +175,19 @@ class ShapefileWriter final : public RowWriter {
   }
 
  private:
+  std::span<const Cell> withFieldsOfNow(std::span<const Cell> row) {
+    const auto now = table_->info();
+    if (now == told_) return row;
+    if (now != now_) places_ = placesToWrite(*told_, *now), now_ = now;
+    row_.assign(now->fields.size(), Cell::unset());
+    for (std::size_t i = 0; i < row.size(); ++i) row_[static_cast<std::size_t>(places_[i])] = row[i];
+    return row_;
+  }
+
   std::shared_ptr<ShapefileTable> table_;
-  std::shared_ptr<const TableInfo> info_;
+  std::shared_ptr<const TableInfo> told_, now_;
+  std::vector<std::int32_t> places_;  // of the fields told, in the table as it is now
+  std::vector<Cell> row_;
   std::vector<ShapefileTable::Places> inserted_;
 };
 
@@ -431,11 +444,14 @@ void ShapefileTable::findExtent() {
   extentIsOld_ = false;
 }
 
-std::unique_ptr<RowWriter> ShapefileTable::writer() {
+std::unique_ptr<RowWriter> ShapefileTable::writer() { return writerOf(*info()); }
+std::unique_ptr<RowWriter> ShapefileTable::writerOf(const TableInfo& known) {
   const std::lock_guard lock(mutex_);
   if (!parts_.attributes->canWrite() || (parts_.shapes && !parts_.shapes->canWrite()))
     throw Failure{E_ACCESSDENIED, L"'" + base_ + L"' is write-protected."};
-  return std::make_unique<ShapefileWriter>(shared_from_this());
+  const bool isNow = &known == parts_.info.get();
+  return std::make_unique<ShapefileWriter>(shared_from_this(),
+                                           isNow ? parts_.info : std::make_shared<const TableInfo>(known));
 }
 
 std::string ShapefileTable::recordOf(const Cell& cell) const {
@@ -458,22 +474,18 @@ void ShapefileTable::leaveEmpty(std::int64_t end) {
   }
 }
 
-std::uint32_t ShapefileTable::insert(std::span<const Cell> row, const TableInfo& known,
-                                     std::optional<std::int64_t> wanted) {
+std::uint32_t ShapefileTable::insert(std::span<const Cell> row, std::optional<std::int64_t> wanted) {
   const std::lock_guard lock(mutex_);
-  if (&known != parts_.info.get())
-    throw Failure{E_UNEXPECTED, L"The fields of '" + name_ + L"' have changed: begin to insert anew."};
   startChanging();
   const auto first = static_cast<std::size_t>(parts_.firstAttribute());
   for (std::size_t i = first; i < row.size(); ++i)
-    if (parts_.attributes->isTooNarrow(i - first, row[i]))
-      return widen(i - first), insert(row, known, wanted);
+    if (parts_.attributes->isTooNarrow(i - first, row[i])) return widen(i - first), insert(row, wanted);
   if (keepsPositions_ && wanted && *wanted <= INT32_MAX) leaveEmpty(*wanted);
   const std::uint32_t id = rows();
   // The row counts once its attributes are there; the shape of one that they refuse is written over.
   if (parts_.shapes) {
     shapesChange();
-    parts_.shapes->put(id, recordOf(row[static_cast<std::size_t>(known.shape)]));
+    parts_.shapes->put(id, recordOf(row[static_cast<std::size_t>(parts_.info->shape)]));
   }
   attributesChange();
   parts_.attributes->append(row.subspan(first));
@@ -514,6 +526,13 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   knownRecords_.forget(row, row + 1);
   parts_.shapes->put(row, *shape);
   extentIsOld_ = shapesChanged_ = true;
+}
+
+void ShapefileTable::updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                              std::span<const Cell> values) {
+  const std::lock_guard lock(mutex_);  // the fields stay where they are until it is written
+  if (&known == parts_.info.get()) return update(id, fields, values);
+  update(id, placesToWrite(known, fields, *parts_.info), values);
 }
 
 // All of them or none: callers tell what is gone by whether this has failed.

@@ -55,7 +55,10 @@ class ShapefileTable final : public TableStore,
   bool isSmall() override { return rows() <= kFewRows; }
   Box extent() override;
   std::unique_ptr<RowWriter> writer() override;
+  std::unique_ptr<RowWriter> writerOf(const TableInfo& known) override;
   void update(std::int64_t id, std::span<const std::int32_t> fields, std::span<const Cell> values) override;
+  void updateOf(const TableInfo& known, std::int64_t id, std::span<const std::int32_t> fields,
+                std::span<const Cell> values) override;
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
   void keepPositions() override { keepsPositions_ = true; }
@@ -86,7 +89,7 @@ class ShapefileTable final : public TableStore,
   const RecordFile& records() const;  // by which the table is known
   void describe();
   bool hasOwnRows() const;
-  std::uint32_t insert(std::span<const Cell> row, const TableInfo& known, std::optional<std::int64_t> id);
+  std::uint32_t insert(std::span<const Cell> row, std::optional<std::int64_t> id);
   void leaveEmpty(std::int64_t end);
   void learnRows();
   void markRows();

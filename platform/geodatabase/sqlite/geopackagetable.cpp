@@ -5,9 +5,9 @@
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
-#include "platform/geodatabase/sqlite/toldfields.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/toldfields.h"
 
 namespace qiro::store {
 namespace {

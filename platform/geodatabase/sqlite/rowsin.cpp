@@ -6,8 +6,8 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/refusedrows.h"
 #include "platform/geodatabase/sqlite/rowaccess.h"
+#include "platform/geodatabase/sqlite/schemaofrows.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
-#include "platform/geodatabase/sqlite/toldfields.h"
 #include "platform/geodatabase/store/shapeblob.h"
 
 namespace qiro::store {

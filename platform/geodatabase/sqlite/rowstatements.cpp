@@ -1,7 +1,7 @@
 #include "platform/geodatabase/sqlite/rowstatements.h"
 
 #include "platform/geodatabase/sqlite/condition.h"
-#include "platform/geodatabase/sqlite/toldfields.h"
+#include "platform/geodatabase/store/toldfields.h"
 
 namespace qiro::store {
 

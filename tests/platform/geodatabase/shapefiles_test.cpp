@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/os/files.h"
 #include "tests/support/geodatabase.h"
 
@@ -403,6 +404,90 @@ TEST_F(Shapefiles, GetAndLoseFields) {
   EXPECT_EQ(valuesOf(towns.get(), L"GlobalID"), "- {1}");
   EXPECT_EQ(count(towns.get(), where(L"Название = 'Москва' AND big = -5").get()), 1);
   EXPECT_TRUE(FAILED(towns->AddField(makeField(L"BIG", qiroFieldTypeInteger).get())));
+}
+
+// Rows that somebody made, read or is about to insert while others change the fields: each value goes into its own field, or
+// the row is refused.
+TEST_F(Shapefiles, TakeRowsFromBeforeTheirFieldsChanged) {
+  enum class Row { isMade, isRead, isInserted };
+  struct Case {
+    const char* name;
+    Row row;
+    const wchar_t* change;  // a field that goes, or else comes
+    const char *num, *behind, *refusal;
+  };
+  for (const Case& each : {
+           Case{"made, one more", Row::isMade, L"more", "1 4711", "2 -", ""},
+           Case{"made, one less", Row::isMade, L"gone", "1", "2", "has no field 'gone' any more"},
+           Case{"read, one more", Row::isRead, L"more", "4711", "2", ""},
+           Case{"read, one less", Row::isRead, L"gone", "4711", "2", ""},
+           Case{"read, its own gone", Row::isRead, L"num", "", "2", "has no field 'num' any more"},
+           Case{"inserted, one more", Row::isInserted, L"more", "1 4711", "2 -", ""},
+           Case{"inserted, one less", Row::isInserted, L"gone", "1", "2", "has no field 'gone' any more"},
+       }) {
+    SCOPED_TRACE(each.name);
+    const auto lots = createPoints(
+        L"lots", {makeField(L"gone", qiroFieldTypeInteger), makeField(L"num", qiroFieldTypeInteger),
+                  makeField(L"behind", qiroFieldTypeInteger)});
+    ASSERT_OK(insert(lots.get(), {{L"gone", 0}, {L"num", 1}, {L"behind", 2}}));
+    ComPtr<IRow> row;
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> buffer;
+    if (each.row == Row::isMade) {
+      ASSERT_OK(lots->CreateRow(row.out()));
+    }
+    if (each.row == Row::isRead) {
+      ASSERT_OK(lots->GetRow(0, row.out()));
+    }
+    if (each.row == Row::isInserted) {
+      ASSERT_OK(lots->Insert(VARIANT_TRUE, rows.out()));
+      ASSERT_OK(lots->CreateRowBuffer(buffer.out()));
+    } else {
+      buffer = query<IRowBuffer>(row);
+    }
+    ASSERT_OK(setValue(buffer.get(), L"num", Variant(4711)));
+
+    ComPtr<IFields> fields;
+    ComPtr<IField> changed;
+    std::int32_t index = -1;
+    ASSERT_OK(lots->get_Fields(fields.out()));
+    ASSERT_OK(fields->FindField(each.change, &index));
+    if (index >= 0) {
+      ASSERT_OK(fields->get_Field(index, changed.out()));
+    }
+    ASSERT_OK(changed ? lots->DeleteField(changed.get())
+                      : lots->AddField(makeField(each.change, qiroFieldTypeDouble).get()));
+
+    const HRESULT stored = rows ? rows->InsertRow(buffer.get(), nullptr) : row->Store();
+    const std::string why = FAILED(stored) ? pendingError() : "";
+    EXPECT_EQ(why.empty(), *each.refusal == 0) << why;
+    EXPECT_NE(why.find(each.refusal), why.npos) << why;
+    if (rows) {
+      EXPECT_OK(rows->Flush());
+    }
+    if (*each.num) {
+      EXPECT_EQ(valuesOf(lots.get(), L"num"), each.num);
+    }
+    EXPECT_EQ(valuesOf(lots.get(), L"behind"), each.behind);
+    rows.reset(), row.reset(), buffer.reset();
+    ASSERT_OK(query<IDataset>(lots)->Delete());
+  }
+}
+
+// Another thread may change the fields between the look at them and the reading.
+TEST_F(Shapefiles, AreNotReadByNumbersThatOtherFieldsHaveByNow) {
+  createPoints(L"lots", {makeField(L"gone", qiroFieldTypeInteger), makeField(L"num", qiroFieldTypeInteger)});
+  const auto lots = std::make_shared<store::ShapefileTable>((folder.path() / "lots").wstring(), L"lots",
+                                                            store::RandomFile::Mode::write);
+  const auto before = lots->info();
+  store::RowQuery query;
+  query.table = before.get();
+  store::FieldInfo more = before->fields.back();
+  more.name = L"more";
+  lots->addField(more);
+  EXPECT_NO_THROW(lots->read(query));
+  lots->deleteField(L"gone");
+  EXPECT_THROW(lots->read(query), Failure);
 }
 
 // A process ended here, in a destructor.

@@ -1,6 +1,5 @@
-#include "platform/geodatabase/sqlite/toldfields.h"
+#include "platform/geodatabase/store/toldfields.h"
 
-#include <algorithm>
 #include <numeric>
 
 namespace qiro::store {
@@ -28,29 +27,10 @@ std::vector<std::int32_t> placesToWrite(const TableInfo& told, std::span<const s
   return places;
 }
 
-std::shared_ptr<const TableSchema> withFieldsOf(const TableInfo& told,
-                                                const std::shared_ptr<const TableSchema>& now) {
-  if (&told == &now->info) return now;
+std::vector<std::int32_t> placesToWrite(const TableInfo& told, const TableInfo& now) {
   std::vector<std::int32_t> all(told.fields.size());
   std::iota(all.begin(), all.end(), 0);
-  const std::vector<std::int32_t> places = placesToWrite(told, all, now->info);
-  if (places == all && all.size() == now->info.fields.size()) return now;
-
-  const auto own = std::make_shared<TableSchema>(*now);
-  const auto take = [&](auto& to, const auto& from) {
-    to.clear();
-    for (const std::int32_t place : places) to.push_back(from[static_cast<std::size_t>(place)]);
-  };
-  const auto placeOf = [&](std::int32_t field) {
-    const auto found = std::ranges::find(places, field);
-    return field < 0 || found == places.end() ? -1 : static_cast<std::int32_t>(found - places.begin());
-  };
-  take(own->info.fields, now->info.fields);
-  take(own->columns, now->columns);
-  take(own->defaults, now->defaults);
-  own->info.oid = placeOf(now->info.oid);
-  own->info.shape = placeOf(now->info.shape);
-  return own;
+  return placesToWrite(told, all, now);
 }
 
 }  // namespace qiro::store

@@ -2,7 +2,7 @@
 // other types, or without some: values go by names, and never into what has become another field.
 #pragma once
 
-#include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/rowstore.h"
 
 namespace qiro::store {
 
@@ -12,9 +12,7 @@ std::int32_t placeNow(const FieldInfo& told, const TableInfo& now);
 // The same for who writes into these fields of `told`: refused by their names.
 std::vector<std::int32_t> placesToWrite(const TableInfo& told, std::span<const std::int32_t> fields,
                                         const TableInfo& now);
-
-// The table as it is now, for new rows with all fields of `told`: it has these, in their order.
-std::shared_ptr<const TableSchema> withFieldsOf(const TableInfo& told,
-                                                const std::shared_ptr<const TableSchema>& now);
+// For new rows, which have all fields of `told`.
+std::vector<std::int32_t> placesToWrite(const TableInfo& told, const TableInfo& now);
 
 }  // namespace qiro::store
