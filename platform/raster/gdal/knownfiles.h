@@ -1,7 +1,7 @@
 // Opens a raster that looks at nothing else beside it than the files that it is told of.
 //
 //   char* names[] = {"a.tif", "a.tif.aux.xml", nullptr};
-//   Dataset dataset = openAmong(names, "/maps/a.tif", GDAL_OF_RASTER, drivers);  // no "a_metadata.txt", what that may be
+//   Dataset dataset = openAmong(names, "/maps/a.tif", GDAL_OF_RASTER, drivers);  // reads no "a_metadata.txt"
 #pragma once
 
 #include <string>
