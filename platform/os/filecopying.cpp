@@ -54,7 +54,9 @@ std::error_code copyNew(const fs::path& from, const fs::path& to, bool& isMade) 
   struct stat status = {};
   const Opened source = openPlain(from, status);
   if (!source) return lastOne();
-  Opened target(makeFileForCopy(to, status.st_mode & ALLPERMS));
+  const auto rights = rightsOf(source.get());
+  if (!rights) return lastOne();
+  Opened target(makeFileForCopy(to, *rights));
   isMade = static_cast<bool>(target);
   // Network drives may say only at the end that they have no room.
   return target && copyAll(source.get(), target.get()) && ::close(target.release()) == 0 ? std::error_code()

@@ -81,6 +81,23 @@ void nameFormer(People& people, const FileRights& old, const struct stat& now) {
   people[kGroup] = people[kOthers];
 }
 
+mode_t forOtherGroup(mode_t mode) { return mode & (~static_cast<mode_t>(S_IRWXG) | (mode & S_IRWXO) << 3); }
+
+// Where there is a list, the mode has the letters of its mask in place of the group's.
+mode_t modeWithoutList(const FileRights& rights) {
+  if (!areNamed(rights.people)) return rights.mode;
+  People people = rights.people;
+  applyMask(people);
+  mode_t group = 0;
+  for (const char letter : people[kGroup]) group = group << 1 | (letter != '-');
+  return (rights.mode & ~static_cast<mode_t>(S_IRWXG)) | group << 3;
+}
+
+bool givesItsGroup(const fs::path& folder) {
+  struct stat status {};
+  return ::stat(folder.c_str(), &status) == 0 && (status.st_mode & S_ISGID) != 0;
+}
+
 bool hasRights(const struct stat& file) { return S_ISREG(file.st_mode) || S_ISDIR(file.st_mode); }
 
 // Root gives all back, others what they may.
@@ -92,8 +109,7 @@ void takeOwner(int opened, const FileRights& rights, struct stat& now) {
 }
 
 void takeMode(int opened, const FileRights& rights, const struct stat& now) {
-  mode_t mode = rights.mode;
-  if (rights.group != now.st_gid) mode &= ~static_cast<mode_t>(S_IRWXG) | (mode & S_IRWXO) << 3;
+  const mode_t mode = rights.group == now.st_gid ? rights.mode : forOtherGroup(rights.mode);
   if (mode != (now.st_mode & (kLetters | kOfFolders))) static_cast<void>(::fchmod(opened, mode));
 }
 
@@ -106,6 +122,13 @@ std::optional<FileRights> rightsOf(const fs::path& file) {
   return FileRights{status.st_uid, status.st_gid,
                     status.st_mode & (isFolder ? kLetters | kOfFolders : kLetters), peopleOf(file),
                     isFolder ? peopleForNew(file) : People()};
+}
+
+std::optional<FileRights> rightsOf(int opened) {
+  struct stat status {};
+  if (::fstat(opened, &status) != 0 || !S_ISREG(status.st_mode)) return {};
+  return FileRights{
+      status.st_uid, status.st_gid, status.st_mode & kLetters, peopleIn(::acl_get_fd(opened)), {}};
 }
 
 void takeRights(int opened, const FileRights& rights) {
@@ -130,14 +153,18 @@ void takeRights(const fs::path& file, const FileRights& rights) {
               [&](acl_t list) { return ::acl_set_file(file.c_str(), ACL_TYPE_DEFAULT, list); });
 }
 
-int makeFileForCopy(const fs::path& copy, mode_t original) {
+int makeFileForCopy(const fs::path& copy, const FileRights& original) {
   constexpr mode_t kOfNewFiles = 0666;
-  const mode_t mode = original | S_IRUSR | S_IWUSR;
+  const mode_t mode = modeWithoutList(original) | S_IRUSR | S_IWUSR, narrow = forOtherGroup(mode);
   const fs::path folder = copy.has_parent_path() ? copy.parent_path() : ".";
-  const bool isByFolder = !isClosed(original) && !peopleForNew(folder).empty();
+  const bool isByFolder = !isClosed(original.mode) && !peopleForNew(folder).empty();
+  // Who opens it at once reads all that comes: its group is known only when it is there.
   const int file =
-      ::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isByFolder ? mode | kOfNewFiles : mode);
-  if (file >= 0 && !isByFolder) static_cast<void>(::fchmod(file, mode));
+      ::open(copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isByFolder ? mode | kOfNewFiles : narrow);
+  struct stat made {};
+  if (file < 0 || isByFolder || ::fstat(file, &made) != 0) return file;
+  const bool isForGroup = made.st_gid == original.group || givesItsGroup(folder);
+  static_cast<void>(::fchmod(file, isForGroup ? mode : narrow));
   return file;
 }
 

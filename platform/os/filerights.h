@@ -31,14 +31,16 @@ struct FileRights {
 
 // None where there is no plain file or folder.
 std::optional<FileRights> rightsOf(const std::filesystem::path& file);
+std::optional<FileRights> rightsOf(int opened);  // of a plain file
 
 void takeRights(int opened, const FileRights& rights);
 void takeRights(const std::filesystem::path& file, const FileRights& rights);
 
 // Makes the file for a copy, and answers it open for writing, or -1. It has the original's mode, and its owner may write
-// to it. Where the folder gives new files a list, that counts: a narrower mode would keep the people in it away. What is
-// closed to everybody but its owner stays so.
-int makeFileForCopy(const std::filesystem::path& copy, mode_t original);
+// to it. Where it gets another group than the original has, this one may do what all others may, unless the folder gives
+// its group to new files: who copies there shares them with it. Where the folder gives them a list, that counts: a narrower
+// mode would keep the people in it away. What is closed to everybody but its owner stays so.
+int makeFileForCopy(const std::filesystem::path& copy, const FileRights& original);
 
 // For what is written beside a dataset: those of the old file of the name, or else of the dataset's main one. Colleagues
 // who may replace the dataset could not do so if they had no rights to a file beside it.

@@ -1,10 +1,10 @@
 // Copies of a whole database, which others may be writing meanwhile.
 #include <sqlite3.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <memory>
 #include <optional>
 #include <system_error>
@@ -34,9 +34,10 @@ void copyPages(sqlite3* from, sqlite3* to, const std::wstring& file) {
 
 // For those who may use the original.
 void makeFile(const std::wstring& original, const std::wstring& copy) {
-  struct stat status = {};
-  if (::stat(toUtf8(original).c_str(), &status) != 0) return;
-  const int made = makeFileForCopy(toUtf8(copy), status.st_mode & ALLPERMS);
+  std::error_code missing;
+  const auto rights = rightsOf(std::filesystem::canonical(toUtf8(original), missing));
+  if (!rights) return;
+  const int made = makeFileForCopy(toUtf8(copy), *rights);
   if (made >= 0) ::close(made);
 }
 

@@ -15,6 +15,7 @@
 #include "platform/os/utf8.h"
 #include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/otherpeople.h"
 
 namespace qiro::test {
 namespace {
@@ -160,6 +161,50 @@ TEST_F(FileCopy, IsForThoseWhoMayUseTheOriginal) {
     EXPECT_EQ(copy("bank.gpkg", "copy.gpkg"), "");
     EXPECT_EQ(fs::status(path("copy.gpkg")).permissions(), fs::perms(its));
     fs::remove(path("copy.gpkg"));
+  }
+}
+
+// Ben of the office copies a file, and a geodatabase. His neighbours are those of his usual group.
+TEST_F(FileCopy, ShowsNothingToTheCopiersOwnGroup) {
+  if (::geteuid() != 0) GTEST_SKIP() << "passed over: only root can be several people";
+  constexpr const char kPlain[] = "chown 4713:4713 to", kOffices[] = "chgrp 4711 to && chmod 2775 to",
+                       kListed[] = "setfacl -m u:4713:rwx,d:g::-,d:g:4711:rwx,d:o::- to";
+  const struct {
+    const char *name, *folder, *original;
+    const char* rights;  // of a colleague and of a neighbour to the copy
+  } cases[] = {
+      {"the office's alone", kPlain, "chgrp 4711 * && chmod 660", "-- --"},
+      {"the office's alone, to read", kPlain, "chgrp 4711 * && chmod 640", "-- --"},
+      {"for all to read", kPlain, "chgrp 4711 * && chmod 664", "r- r-"},
+      {"for all", kPlain, "chgrp 4711 * && chmod 666", "rw rw"},
+      {"his group's", kPlain, "chgrp 4713 * && chmod 660", "-- rw"},
+      {"his by a list, and not his group's", kPlain, "chgrp 4713 * && setfacl -m u:4713:rw,g::-,o::-",
+       "-- --"},
+      {"within the office", kOffices, "chgrp 4711 * && chmod 660", "rw --"},
+      {"his own, to the office", kOffices, "chown 4713:4713 * && chmod 660", "rw --"},
+      {"his own and closed, to the office", kOffices, "chown 4713:4713 * && chmod 600", "-- --"},
+      {"to a folder with a list", kListed, "chgrp 4711 * && chmod 660", "rw --"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    const TemporaryFolder place;
+    const auto in = [&](const std::string& command) {
+      return answerOf("cd '" + place.path().string() + "' && " + command);
+    };
+    ASSERT_EQ(in("echo text >a.txt && sqlite3 a.gpkg 'CREATE TABLE t (a)' && " + std::string(each.original) +
+                 " * && chmod 755 . && mkdir to && " + each.folder),
+              "");
+    as(kBen, [&] {
+      for (const wchar_t* const name : {L"a.txt", L"a.gpkg"})
+        copyFile(place.path().wstring() + L"/" + name, place.path().wstring() + L"/to/" + name);
+    });
+    for (const char* const name : {"a.txt", "a.gpkg"})
+      EXPECT_EQ(
+          in("for who in '4712 --regid 4712 --groups 4711' '4799 --regid 4713 --clear-groups'; do setpriv --reuid "
+             "$who sh -c '[ -r to/$0 ] && r=r || r=-; [ -w to/$0 ] && w=w || w=-; echo -n \"$r$w \"' " +
+             std::string(name) + "; done"),
+          std::string(each.rights) + " ")
+          << in("getfacl -n to/" + std::string(name));
   }
 }
 
