@@ -8,6 +8,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/text/errortext.h"
@@ -133,9 +134,12 @@ HRESULT DeleteRowsInPlace(ITable* table, ISelectionSet* selection, const FoundRo
   const auto deletion = query<ITableSetDelete>(base);
   const HRESULT deleted =
       deletion ? deleteInBatches(base.get(), *deletion, selection, found, cancel) : DISP_E_OVERFLOW;
-  // Ids that have no room in a set: nothing is deleted yet.
-  return deleted == DISP_E_OVERFLOW ? deleteOneByOne(base.get(), selection, found.condition(), cancel)
-                                    : deleted;
+  if (deleted != DISP_E_OVERFLOW) return deleted;
+  // Ids that have no room in a set: nothing is deleted yet. Those of a join are its first table's, which alone is written.
+  ComPtr<ISelectionSet> rows(selection);
+  if (rows && !isSameObject(base.get(), table))
+    RETURN_IF_FAILED(answer([&] { rows = selectionIn(*base, idSetOf(selection).get()); }));
+  return deleteOneByOne(base.get(), rows.get(), found.condition(), cancel);
 }
 
 }  // namespace qiro

@@ -31,6 +31,20 @@ class Selections : public ScriptedLayers {
     EXPECT_OK(features->OpenTable(name, table.out()));
     return table;
   }
+  // The layer "noted lots": those that have a note of their number.
+  static ComPtr<IFeatureLayer> showNoted(const ComPtr<ITable>& lots, const ComPtr<ITable>& notes) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ComPtr<IRelationshipClass> related;
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(lots).get()));
+    EXPECT_OK(query<ILayer>(layer)->put_Name(L"noted lots"));
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
+                                          query<IObjectClass>(lots).get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToMany, related.out()));
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+    create<IGPUtilities>(CLSID_GPUtilities)->AddLayer(query<ILayer>(layer).get());
+    return layer;
+  }
 };
 
 TEST_F(Selections, HoldForTheirDataAlone) {
@@ -582,17 +596,8 @@ TEST_F(Selections, EndWithTheRequestForWhichTheyWereMade) {
 TEST_F(Selections, OfAJoinedLayerAreWhatItShows) {
   openWorkspace();
   const auto notes = createPoints(L"notes", 4), lots = createPoints(L"lots", 6);
-  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
-  ComPtr<IRelationshipClass> related;
-  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(lots).get()));
-  ASSERT_OK(query<ILayer>(layer)->put_Name(L"noted lots"));
-  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
-                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
-                                        query<IObjectClass>(lots).get(), L"NUM", L"", L"",
-                                        qiroRelCardinalityOneToMany, related.out()));
-  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+  const auto layer = showNoted(lots, notes);
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  utilities->AddLayer(query<ILayer>(layer).get());
   gp.put(L"workspace", path().c_str());
   const Variant shown(L"noted lots");
 
@@ -634,6 +639,19 @@ TEST_F(Selections, OfAJoinedLayerAreWhatItShows) {
   call(L"DeleteFeatures_sample", {shown});
   EXPECT_EQ(valuesOf(lots.get(), L"NUM"), "4 5") << "those without a partner are not shown";
   utilities->RemoveLayer(L"noted lots");
+}
+
+// Other programs give such ids. They go row by row.
+TEST_F(Selections, OfAJoinedLayerAreDeletedWhateverTheirIds) {
+  openWorkspace();
+  const auto notes = createPoints(L"notes", 4), lots = createPoints(L"lots", 6);
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE lots SET OBJECTID = OBJECTID + 3000000000"));
+  const auto layer = showNoted(lots, notes);
+  call(L"DeleteFeatures_sample", {L"noted lots", L"notes.NAME > 'p1'"});
+  EXPECT_EQ(valuesOf(lots.get(), L"NUM"), "0 1 4 5");
+  call(L"DeleteFeatures_sample", {L"noted lots"});
+  EXPECT_EQ(valuesOf(lots.get(), L"NUM"), "4 5");
+  create<IGPUtilities>(CLSID_GPUtilities)->RemoveLayer(L"noted lots");
 }
 
 // The join is no file of their folder.
