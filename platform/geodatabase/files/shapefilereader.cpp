@@ -6,6 +6,7 @@
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/store/toldfields.h"
 #include "platform/geometry/wkb.h"
 
 namespace qiro::store {
@@ -17,7 +18,7 @@ ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapef
       attributes_(*parts_.attributes),
       candidates_(query.ids),
       isStable_(query.stable) {
-  if (query.table && !parts_.info->hasNumbersOf(*query.table)) refuseChanged();
+  if (query.table && !parts_.info->hasNumbersOf(*query.table)) findTold(*query.table, query.fields);
   if (parts_.shapes) shapes_.emplace(parts_.shapes->records());
   if (parts_.shapes && query.box) box_.emplace(*parts_.info, *query.box);
   if (candidates_ && !query.inOrderOfIds) std::ranges::sort(*candidates_);
@@ -26,6 +27,13 @@ ShapefileReader::ShapefileReader(std::weak_ptr<ShapefileTable> table, OpenShapef
   rest.where = query.where;
   rest.order = query.order;
   filter_ = std::make_unique<RowFilter>(*parts_.info, rest);
+}
+
+void ShapefileReader::findTold(const TableInfo& told, const std::vector<std::int32_t>& wanted) {
+  for (const FieldInfo& field : told.fields) places_.push_back(placeNow(field, *parts_.info));
+  const auto isGone = [this](std::int32_t field) { return places_[static_cast<std::size_t>(field)] < 0; };
+  if (wanted.empty() ? std::ranges::count(places_, -1) > 0 : std::ranges::any_of(wanted, isGone))
+    refuseChanged();
 }
 
 void ShapefileReader::begin() {
@@ -47,7 +55,7 @@ void ShapefileReader::choose() {
   std::vector<std::int64_t> found;
   while (findNext()) {
     if (isOrdered)
-      filter_->note(row_, [this](std::int32_t field) { return cell(field); });
+      filter_->note(row_, [this](std::int32_t field) { return cellNow(field); });
     else
       found.push_back(row_);
   }
@@ -154,12 +162,18 @@ bool ShapefileReader::passes(std::int64_t row) {
   if (row < 0 || row >= end_) return false;
   row_ = row;
   return isRow(row) && (!box_ || box_->meets(boxOfRecord(record()))) &&
-         (!filter_ || filter_->passes(row, [this](std::int32_t field) { return cell(field); }));
+         (!filter_ || filter_->passes(row, [this](std::int32_t field) { return cellNow(field); }));
 }
 
 std::string_view ShapefileReader::record() { return shapes_->record(static_cast<std::uint32_t>(row_)); }
 
 Cell ShapefileReader::cell(std::int32_t field) {
+  if (places_.empty()) return cellNow(field);
+  const std::int32_t place = places_[static_cast<std::size_t>(field)];
+  return place < 0 ? Cell() : cellNow(place);
+}
+
+Cell ShapefileReader::cellNow(std::int32_t field) {
   if (field == parts_.info->oid) return Cell::of(row_);
   if (field != parts_.info->shape)
     return attributes_.cell(static_cast<std::size_t>(field - parts_.firstAttribute()));

@@ -32,6 +32,8 @@ class ShapefileReader final : public RowReader {
   std::shared_ptr<void> hold(std::vector<std::int64_t>& rows) override;
 
  private:
+  void findTold(const TableInfo& told, const std::vector<std::int32_t>& wanted);
+  Cell cellNow(std::int32_t field);
   void begin();
   void choose();
   void readOnly(const IdRange& ids);
@@ -47,6 +49,7 @@ class ShapefileReader final : public RowReader {
   [[noreturn]] void refuseChanged() const;
   std::string_view record();
 
+  std::vector<std::int32_t> places_;  // of the fields that the caller was told; empty where they are the same
   std::weak_ptr<ShapefileTable> table_;  // that is open; its readers may outlive it
   OpenShapefile parts_;
   DbfRows attributes_;

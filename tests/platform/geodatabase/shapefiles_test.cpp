@@ -475,19 +475,26 @@ TEST_F(Shapefiles, TakeRowsFromBeforeTheirFieldsChanged) {
 }
 
 // Another thread may change the fields between the look at them and the reading.
-TEST_F(Shapefiles, AreNotReadByNumbersThatOtherFieldsHaveByNow) {
-  createPoints(L"lots", {makeField(L"gone", qiroFieldTypeInteger), makeField(L"num", qiroFieldTypeInteger)});
+TEST_F(Shapefiles, AreReadByTheFieldsThatWereTold) {
+  auto made = createPoints(L"lots",
+                           {makeField(L"gone", qiroFieldTypeInteger), makeField(L"num", qiroFieldTypeInteger),
+                            makeField(L"behind", qiroFieldTypeInteger)});
+  ASSERT_OK(insert(made.get(), {{L"gone", 0}, {L"num", 1}, {L"behind", 2}}));
+  made.reset();
   const auto lots = std::make_shared<store::ShapefileTable>((folder.path() / "lots").wstring(), L"lots",
                                                             store::RandomFile::Mode::write);
-  const auto before = lots->info();
+  const auto told = lots->info();
+  const std::int32_t gone = told->find(L"gone"), num = told->find(L"num");
   store::RowQuery query;
-  query.table = before.get();
-  store::FieldInfo more = before->fields.back();
-  more.name = L"more";
-  lots->addField(more);
-  EXPECT_NO_THROW(lots->read(query));
+  query.table = told.get();
+  query.where = L"behind = 2";
   lots->deleteField(L"gone");
   EXPECT_THROW(lots->read(query), Failure);
+  query.fields = {num};
+  const auto rows = lots->read(query);
+  ASSERT_TRUE(rows->next());
+  EXPECT_EQ(rows->cell(num).integer, 1);
+  EXPECT_TRUE(rows->cell(gone).isNull());
 }
 
 // A process ended here, in a destructor.
