@@ -75,13 +75,13 @@ const Statistic<Number>& statisticNamed(const BString& keyword) {
   throw Failure{E_INVALIDARG, L"'" + std::wstring(keyword.view()) + L"' is no statistic."};
 }
 
-// The first cell that is there; 0 where all are missing.
+// The cell next to 0, which is 0 where all are missing. From a huge one, others would all be as far.
 template <class Number>
-double firstOf(const typename BasicInputCells<Number>::Block& around, std::int32_t rows) {
-  const Number* const end = around.row(rows);
-  const Number* const first =
-      std::find_if_not(around.cells, end, [](Number cell) { return std::isnan(cell); });
-  return first == end ? 0 : *first;
+double nearestToZero(const typename BasicInputCells<Number>::Block& around, std::int32_t rows) {
+  Number nearest = std::numeric_limits<Number>::infinity();
+  for (const Number* cell = around.cells; cell != around.row(rows); ++cell)
+    if (std::abs(*cell) < std::abs(nearest)) nearest = *cell;
+  return std::isinf(nearest) ? 0 : nearest;
 }
 
 class MovingWindow final : public Object<RasterTool> {
@@ -116,7 +116,7 @@ class MovingWindow final : public Object<RasterTool> {
         layoutOf(m_analysisEnvironment.get(), kPixelType<Number>),
         [=, &statistic](const raster::Window& block, Number* result) {
           const auto around = cells->read(block);
-          const double offset = firstOf<Number>(around, block.rows + size - 1);
+          const double offset = nearestToZero<Number>(around, block.rows + size - 1);
           std::vector<Summary<Number>> columns(static_cast<std::size_t>(block.columns + size - 1));
           for (std::int32_t row = 0; row < block.rows; ++row) {
             std::ranges::fill(columns, Summary<Number>{});

@@ -18,6 +18,7 @@
 #include <optional>
 #include <random>
 #include <set>
+#include <sstream>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -167,31 +168,30 @@ std::string newLetters() {
   return letters;
 }
 
-// What no archive and no copy brings along.
+// What no archive and no copy brings along; empty where a disk does not tell.
 struct Origin {
-  std::string time =
-      "t";             // when the disk has made the folder, in hundredths of a second, as sticks know no less
-  std::string number;  // on the disk, for those that do not tell the time
-  bool isKnown = true;  // drives in user space may have a new number each time
+  std::string time;    // when the disk has made the folder, in hundredths of a second, as sticks know no less
+  std::string number;  // on the disk; sticks and drives in user space may have a new one each time
 };
 Origin originOf(const fs::path& hidden) {
   struct statx about = {};
   struct statfs disk = {};
-  if (::statx(AT_FDCWD, hidden.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &about) != 0) {
+  if (::statx(AT_FDCWD, hidden.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &about) != 0 ||
+      ::statfs(hidden.c_str(), &disk) != 0) {
     if (errno != ENOENT) throw unfinished::Unreadable(hidden, errno);
-    return {};
+    return {"gone", "gone"};
   }
   Origin origin;
-  origin.number = "n" + std::to_string(about.stx_ino);
   if (about.stx_mask & STATX_BTIME)
-    origin.time += std::to_string(about.stx_btime.tv_sec * 100 + about.stx_btime.tv_nsec / 10'000'000);
-  else
-    origin.isKnown = ::statfs(hidden.c_str(), &disk) != 0 || disk.f_type != FUSE_SUPER_MAGIC;
+    origin.time = std::to_string(about.stx_btime.tv_sec * 100 + about.stx_btime.tv_nsec / 10'000'000);
+  constexpr unsigned kWithoutNumbers[] = {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC};
+  if (std::ranges::find(kWithoutNumbers, static_cast<unsigned>(disk.f_type)) == std::end(kWithoutNumbers))
+    origin.number = std::to_string(about.stx_ino);
   return origin;
 }
 
-// "12-5e0ba3f1-t179867…-n5308417-Xa81bc": the twelfth, the machine that has made it, in which folder, and letters that make
-// it the only one.
+// "12-5e0ba3f1-179867…-5308417-Xa81bc": the twelfth, the machine that has made it, in which folder, and letters that make it
+// the only one.
 fs::path newNameIn(const fs::path& hidden, unsigned long long number) {
   const Origin origin = originOf(hidden);
   return hidden / (std::to_string(number) + "-" + thisMachine() + "-" + origin.time + "-" + origin.number +
@@ -201,8 +201,11 @@ fs::path newNameIn(const fs::path& hidden, unsigned long long number) {
 // Data of strangers may bring folders of such names.
 bool isMadeHere(const fs::path& folder) {
   const Origin origin = originOf(folder.parent_path());
-  const std::string& mark = origin.time.size() > 1 ? origin.time : origin.number;
-  return !origin.isKnown || folder.filename().string().find("-" + mark + "-") != std::string::npos;
+  std::istringstream name(folder.filename().string());
+  std::string number, machine, time, numberOnDisk;
+  for (std::string* const part : {&number, &machine, &time, &numberOnDisk}) std::getline(name, *part, '-');
+  return (origin.time.empty() || origin.time == time) &&
+         (origin.number.empty() || origin.number == numberOnDisk);
 }
 
 // What is read there would be anybody's.

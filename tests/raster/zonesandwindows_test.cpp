@@ -147,6 +147,22 @@ TEST_F(ZonesAndWindows, LargeNumbersAreAsExactAsSmallOnes) {
   EXPECT_EQ(cellsOf("large_slope.tif"), cellsOf("small_slope.tif"));
 }
 
+// Files may not tell which of their numbers stands for nothing.
+TEST_F(ZonesAndWindows, AHugeNumberCountsWhereItLies) {
+  std::vector<float> cells(20 * 20, 7);
+  for (const float huge : {1e20F, std::numeric_limits<float>::infinity()}) {
+    cells.front() = huge;
+    std::ofstream(file("huge.dat"), std::ios::binary)
+        .write(reinterpret_cast<const char*>(cells.data()), std::ssize(cells) * 4);
+    std::ofstream(file("huge.hdr"))
+        << "ENVI\nsamples = 20\nlines = 20\nbands = 1\ndata type = 4\ninterleave = bsq\n"
+           "byte order = 0\nmap info = {Arbitrary, 1, 1, 0, 20, 1, 1}\n";
+    ASSERT_EQ(tool(L"MovingWindow_raster", {L"huge.dat", L"out.tif", 3, L"MEAN"}), S_OK) << messages;
+    const auto means = cellsOf("out.tif");
+    EXPECT_EQ(std::ranges::count(means, 7), std::ssize(means) - 4);
+  }
+}
+
 TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   save(relief({.type = PixelF32}).get(), L"real.tif", L"TIFF");
   save(relief().get(), L"whole.tif", L"TIFF");

@@ -15,6 +15,7 @@
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/netcdfheader.h"
+#include "platform/raster/gdal/setting.h"
 #include "platform/raster/gdal/watchedfiles.h"
 #include "platform/text/dataformats.h"
 
@@ -70,9 +71,11 @@ bool leadsOut(const std::string& tree) {
 // Cells that are not packed can be any bytes, also those of a document that lies beside the raster.
 bool isCalledAsCells(const std::wstring& file) {
   const std::wstring ending = fromUtf8(std::filesystem::path(toUtf8(file)).extension().string());
-  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
-    return side.isRead && equalNoCase(side.ending, ending);
-  });
+  constexpr std::wstring_view kOthers[] = {L".dat", L".bin", L".lerc", L".pjpeg"};
+  return std::ranges::any_of(kOthers, [&](auto other) { return equalNoCase(other, ending); }) ||
+         std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+           return side.isRead && equalNoCase(side.ending, ending);
+         });
 }
 
 void lookAtNames(const CPLXMLNode* node, const std::wstring& file, const std::wstring& path) {
@@ -112,12 +115,14 @@ void refuseNamesElsewhere(const std::wstring& file, const std::wstring& path) {
   lookAtNames(tree.get(), file, path);
 }
 
-void refuseForeignFinds(const std::wstring& file, const std::wstring& path, char** drivers, char** beside) {
+void refuseForeignFinds(const std::wstring& file, const std::wstring& path, char** drivers) {
   const WatchedFiles watched(file);
+  // Its ".aux.xml" may name anything for pyramids, which would be opened.
+  const Setting alone("GDAL_PAM_ENABLED", "NO");
   std::wstring foreign;
   {
     const Errors quiet;
-    const Dataset dataset(GDALOpenEx(watched.name().c_str(), GDAL_OF_RASTER, drivers, nullptr, beside));
+    const Dataset dataset(GDALOpenEx(watched.name().c_str(), GDAL_OF_RASTER, drivers, nullptr, nullptr));
     for (int band = 1; dataset && band <= GDALGetRasterCount(dataset.get()); ++band)
       GDALGetOverviewCount(GDALGetRasterBand(dataset.get(), band));
     char** const found = dataset ? GDALGetFileList(dataset.get()) : nullptr;

@@ -248,7 +248,7 @@ void refuseForeignFiles(const std::wstring& place, const std::wstring& path, con
   if (drivers.has("netCDF")) return refuseCellsElsewhere(place, path);
   if (drivers.has("MRF")) refuseNamesElsewhere(place, path);
   // IMAGINE files name others for their cells and pyramids, in several ways.
-  if (drivers.has("HFA")) refuseForeignFinds(place, path, drivers.get(), beside.names());
+  if (drivers.has("HFA")) refuseForeignFinds(place, path, drivers.get());
 }
 
 // --- Files with several rasters

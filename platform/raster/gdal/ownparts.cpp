@@ -59,17 +59,21 @@ Files tilesOf(GDALDatasetH dataset, const std::wstring& raster) {
   return tiles;
 }
 
-bool isBehindName(const std::wstring& raster, const std::wstring& file) {
-  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
-    return side.isBehindName && file == raster + std::wstring(side.ending);
-  });
+// "a.tif.aux.xml", and what pyramids and masks have themselves: "a.tif.ovr.ovr".
+void addBehindName(const std::wstring& raster, const std::wstring& file, Files& parts) {
+  for (const RasterSideFile& side : besideRasters()) {
+    const std::wstring beside = file + std::wstring(side.ending);
+    if (!side.isBehindName || has(parts, beside) || !isOwnFile(raster, beside)) continue;
+    parts.push_back(beside);
+    if (side.isRaster) addBehindName(raster, beside, parts);
+  }
 }
 
 // "a.tfw", "a.bil.hdr"; "a.png.ovr" is another one's. The description of a scene lies beside all its bands: it is
 // nobody's own.
 bool isCalledLike(const std::wstring& raster, const std::wstring& file) {
   const fs::path own(toUtf8(raster)), other(toUtf8(file));
-  return isBehindName(raster, file) || other.stem() == own.stem() || other.stem() == own.filename() ||
+  return other.stem() == own.stem() || other.stem() == own.filename() ||
          equalNoCase(fromUtf8(other.filename().string()), fromUtf8(own.stem().string() + "_rpc.txt"));
 }
 
@@ -81,8 +85,7 @@ std::vector<std::wstring> ownPartsOf(GDALDatasetH dataset) {
   const auto add = [&](const std::wstring& file) {
     if (!has(parts, file) && isCalledLike(raster, file) && isOwnFile(raster, file)) parts.push_back(file);
   };
-  for (const RasterSideFile& side : besideRasters())
-    if (side.isBehindName) add(raster + std::wstring(side.ending));
+  addBehindName(raster, raster, parts);
   const Files readWith = filesReadWith(raster, GDALGetDriverShortName(GDALGetDatasetDriver(dataset))),
               named = filesNamed(dataset, readWith);
   for (const std::wstring& file : readWith)

@@ -139,6 +139,17 @@ TEST_F(ForeignRasters, AreListedWithoutTheirPyramidsAndMasks) {
   EXPECT_EQ(found, L"masked.tif source.tif ");
 }
 
+TEST_F(ForeignRasters, TakeThePyramidsOfTheirPyramidsAlong) {
+  translate("", "large.tif");
+  for (const char* const name : {"large.tif", "large.tif.ovr"}) run("gdaladdo -q -ro " + file(name) + " 2");
+  ASSERT_TRUE(FileExists(folder.file(L"large.tif.ovr.ovr")));
+  ComPtr<IRasterDataset> large;
+  ASSERT_OK(query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(L"large.tif", large.out()));
+  EXPECT_OK(query<IDataset>(large)->Delete());
+  for (const wchar_t* const name : {L"large.tif", L"large.tif.ovr", L"large.tif.ovr.ovr"})
+    EXPECT_FALSE(FileExists(folder.file(name)));
+}
+
 TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
   const std::string scene = "LC08_L1TP_192026_20200101_20200113_01_T1_";
   for (const char* const band : {"B1.TIF", "B2.TIF"}) translate("", scene + band);

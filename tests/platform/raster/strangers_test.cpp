@@ -183,6 +183,17 @@ TEST_F(RastersOfStrangers, AreRenamedWholeOrNotAtAll) {
   EXPECT_EQ(numbersOf(open(L"moved.img").get()), cells);
 }
 
+// Who opens a pipe waits for its writer.
+TEST_F(RastersOfStrangers, OpenNothingToFindOutWhatTheyName) {
+  run("gdal_translate -q -of HFA " + file("map.tif") + " " + file("map.img"));
+  ASSERT_EQ(::mkfifo(file("home/pipe").c_str(), 0600), 0);
+  write("map.img.aux.xml", "<PAMDataset><Metadata domain=\"OVERVIEWS\"><MDI key=\"OVERVIEW_FILE\">" +
+                               file("home/pipe") + "</MDI></Metadata></PAMDataset>");
+  ComPtr<IRasterDataset> opened;
+  EXPECT_EQ(openDataset(L"map.img", opened), E_ACCESSDENIED);
+  pendingError();
+}
+
 // What an ".img" names as the file of its cells may be anybody's. An ".aux" is one, and lies beside any raster.
 TEST_F(RastersOfStrangers, MakeNoFileOfOthersTheirOwn) {
   run("gdal_translate -q -of HFA -co USE_SPILL=YES -co DEPENDENT_FILE=roads.png " + file("map.tif") + " " +
