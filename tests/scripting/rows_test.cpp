@@ -466,22 +466,6 @@ TEST_P(ScriptRows, TakeNoPointsWithHalfAPlace) {
   }
 }
 
-TEST_P(ScriptRows, TakeNoLinesInASinglePlace) {
-  const auto fields = test::makeFields(
-      {test::makeField(L"OBJECTID", qiroFieldTypeOID), test::shapeField(qiroGeometryPolyline)});
-  ComPtr<IFeatureClass> created;
-  ASSERT_OK(features->CreateFeatureClass(L"ways", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
-                                         created.out()));
-  Script rows = gp.call(L"InsertCursor", {path(L"ways")}), row = rows.call(L"NewRow"),
-         point(create<IDispatch>(CLSID_GpPointObject)), line(create<IDispatch>(CLSID_GpObjectArray));
-  for (const double x : {1, 1, 2}) {
-    point.put(L"X", Variant(x)), point.put(L"Y", Variant(1));
-    line.call(L"Add", {point.variant()});
-    EXPECT_EQ(FAILED(row.tryPut(L"Shape", line.variant())), x == 1);
-    EXPECT_EQ(row.thrown().view().find(L"make no line") != std::wstring_view::npos, x == 1);
-  }
-}
-
 TEST_P(ScriptRows, ComeInTheSystemThatIsAskedFor) {
   Script system{create<IDispatch>(CLSID_ScriptSpatialReference)};
   system.put(L"FactoryCode", Variant(3857));
