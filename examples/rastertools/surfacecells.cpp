@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/raster/rasterengine.h"
+#include "platform/raster/roundearth.h"
 
 namespace rastertools {
 namespace {
@@ -16,16 +17,9 @@ std::int32_t halfIn(double own, double cell, bool fits) {
   return static_cast<std::int32_t>(std::min(std::ceil(own / cell / 2 - kRounded), kMostLookedAt));
 }
 
-// Around the earth a surface has no edge in the west or east: beside its first column lies its last one.
 ComPtr<IGeoDataset> withoutSeam(IGeoDataset* surface) {
-  const auto cells = cellsOf(surface);
-  const raster::Layout& layout = raster::outlineOf(*cells);
-  raster::CellGrid grid = layout.grid;
-  if (std::abs(grid.extent().Width() - raster::turnOf(layout.system.get())) > grid.cellX / 1000)
-    return surface;
-  const std::int32_t columns = grid.columns;
-  grid.xMin -= grid.cellX, grid.columns += 2;
-  return query<IGeoDataset>(rasterOf(raster::engine().placed(cells, grid, {1 - columns, 1, 1 + columns})));
+  const auto cells = cellsOf(surface), whole = raster::withoutSeam(cells);
+  return whole == cells ? surface : query<IGeoDataset>(rasterOf(whole));
 }
 
 }  // namespace

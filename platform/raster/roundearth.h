@@ -14,4 +14,7 @@ namespace qiro::raster {
 // The source, or the same cells where `wanted` has more of them. They are read where they lie.
 std::shared_ptr<CellSource> beginningFor(const Layout& wanted, const std::shared_ptr<CellSource>& source);
 
+// With a column more at both ends, for who looks at neighbours: beside the first column lies the last one.
+std::shared_ptr<CellSource> withoutSeam(const std::shared_ptr<CellSource>& source);
+
 }  // namespace qiro::raster

@@ -1,5 +1,7 @@
 // Extents and grids whose longitudes begin elsewhere: each finds the cells of its own place.
+#include <cmath>
 #include <fstream>
+#include <numbers>
 
 #include "tests/raster/scripttools.h"
 
@@ -219,6 +221,44 @@ TEST_F(RasterLongitudes, HaveTheCellsOfAnIslandAcross180Degrees) {
   for (const wchar_t* const grid : {L"from0.tif", L"from180.tif"}) {
     ASSERT_EQ(tool(L"ZoneTable_raster", {L"island.shp", L"zone", grid, L"zones.dbf"}), S_OK) << messages;
     EXPECT_EQ(cellsInZones(), "cells,zones\n\"40\",\"1\"\n");
+  }
+}
+
+// Where a grid around the earth begins, and whether it has a column twice, is a matter of its file.
+TEST_F(RasterLongitudes, AreTheSameEarthOnEveryMap) {
+  const struct {
+    int begin, columns;  // of ten degrees
+  } grids[] = {{-18, 36}, {0, 36}, {-3, 36}, {0, 37}, {-19, 38}};
+  for (const auto& [begin, columns] : grids) {
+    const std::string name = file(std::to_string(begin) + "_" + std::to_string(columns));
+    std::ofstream text(name + ".asc");
+    text << "ncols " << columns << "\nnrows 18\nxllcorner " << begin * 10 << "\nyllcorner -90\ncellsize 10\n";
+    for (int row = 0; row < 18; ++row)
+      for (int place = begin; place < begin + columns; ++place)
+        text << 1e6 * std::sin((place + 0.5) * std::numbers::pi / 18) + 1e5 * row << " ";
+    text.close();
+    run("gdal_translate -q -ot Float32 -a_srs EPSG:4326 " + name + ".asc " + name + ".tif");
+  }
+  const std::pair<const wchar_t*, const wchar_t*> maps[] = {{L"3395", L""}, {L"3832", L""},
+                                                            {L"3995", L""}, {L"2193", L"108 -36 252 36"},
+                                                            {L"4258", L""}, {L"4267", L""}};
+  for (const auto& [map, extent] : maps) {  // two of them in degrees
+    gp.put(L"outputCoordinateSystem", map);
+    gp.put(L"extent", extent);
+    for (const wchar_t* const name : {L"Slope_raster", L"CopyRaster_management"}) {
+      std::vector<double> wanted;
+      for (const auto& [begin, columns] : grids) {
+        const auto grid = String::formatted(L"%d_%d.tif", begin, columns);
+        SCOPED_TRACE(toUtf8(std::wstring(map) + L" " + name + L" " + grid.c_str()));
+        ASSERT_EQ(tool(name, {grid.c_str(), L"out.tif"}), S_OK) << messages;
+        const std::vector<double> cells = cellsOf("out.tif");
+        if (wanted.empty()) wanted = cells;
+        EXPECT_LT(std::ranges::count_if(cells, [](double cell) { return cell < -1e30; }),
+                  std::ssize(cells) / 4);
+        ASSERT_EQ(cells.size(), wanted.size());
+        for (std::size_t i = 0; i < cells.size(); ++i) ASSERT_NEAR(cells[i], wanted[i], 0.01) << i;
+      }
+    }
   }
 }
 

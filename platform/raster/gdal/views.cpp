@@ -144,7 +144,11 @@ Dataset wholeCellsAt(const std::vector<std::int32_t>& columns, const Layout& lay
   Dataset result(VRTCreate(layout.grid.columns, layout.grid.rows));
   for (std::int32_t band = 1; band <= layout.bands; ++band) {
     GDALAddBand(result.get(), static_cast<GDALDataType>(dataTypeOf(layout.type)), nullptr);
-    if (layout.noData) GDALSetRasterNoDataValue(GDALGetRasterBand(result.get(), band), *layout.noData);
+    const GDALRasterBandH target = GDALGetRasterBand(result.get(), band);
+    if (layout.noData) GDALSetRasterNoDataValue(target, *layout.noData);
+    // An alpha band tells which cells are there.
+    GDALSetRasterColorInterpretation(target,
+                                     GDALGetRasterColorInterpretation(GDALGetRasterBand(source, band)));
   }
   if (hides) GDALCreateDatasetMaskBand(result.get(), GMF_PER_DATASET);
   for (const std::int32_t column : columns) {
@@ -181,7 +185,10 @@ WKSPoint sourceCellsThere(const View& view) {
   const CellGrid& grid = source.grid;
   if (!source.system || !wanted.system || source.system->sameAs(*wanted.system))
     return {grid.cellX, grid.cellY};
-  const double size = OnMap(grid.extent(), *source.system, *wanted.system).cellSize(grid.cellX, grid.cellY);
+  WKSEnvelope extent = grid.extent();
+  const double more = extent.Width() - turnOf(source.system.get());  // columns that it has twice
+  if (more > 0) extent.Expand(-more / 2, 0, false);
+  const double size = OnMap(extent, *source.system, *wanted.system).cellSize(grid.cellX, grid.cellY);
   return {size, size};
 }
 
@@ -237,9 +244,10 @@ BeyondMap describeWarp(Words& words, const View& view) {
   if (wanted.grid.extent().Width() > turnOf(wanted.system.get())) words.add({"-et", "0"});
   if (!source.system || !wanted.system) return BeyondMap::none;
   // Which cells of the source are needed is guessed from the outermost places, of which some may be missing. Of a pole
-  // between them they do not tell either.
+  // between them they do not tell either, nor of the place where the longitudes of a source around the earth end.
   const BeyondMap beyond = beyondMap(wanted.grid, *source.system, *wanted.system);
-  if (beyond != BeyondMap::none || holdsPole(wanted.grid.extent(), *wanted.system))
+  const bool isRound = source.grid.extent().Width() > turnOf(source.system.get()) * (1 - 1e-9);
+  if (beyond != BeyondMap::none || isRound || holdsPole(wanted.grid.extent(), *wanted.system))
     words.add({"-wo", "SAMPLE_GRID=YES", "-wo", "SAMPLE_STEPS=64"});
   if (const std::string way = chosenWay(*source.system, *wanted.system); !way.empty())
     words.add({"-ct", way, "-s_srs", source.system->wkt2(), "-t_srs", wanted.system->wkt2()});
