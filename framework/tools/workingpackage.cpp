@@ -79,8 +79,10 @@ std::size_t stateOf(const fs::path& package) {
 
 // Others may make the same at the same time: the first one counts.
 void makeCopy(const fs::path& package, const fs::path& copy) {
-  const fs::path begun = nameBeside(copy);
   std::error_code error;
+  fs::path begun;
+  do begun = nameBeside(copy);
+  while (fs::exists(begun));  // of a dead process with this one's number
   copyFolder(fromUtf8(package.string()), fromUtf8(begun.string()));
   makeWritable(begun);
   fs::rename(begun, copy, error);

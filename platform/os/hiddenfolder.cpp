@@ -171,7 +171,8 @@ std::string newLetters() {
 // What no archive and no copy brings along; empty where a disk does not tell.
 struct Origin {
   std::string time;    // when the disk has made the folder, in hundredths of a second, as sticks know no less
-  std::string number;  // on the disk; sticks and drives in user space may have a new one each time
+  std::string number;  // on the disk
+  bool isNumberFixed = true;
 };
 Origin originOf(const fs::path& hidden) {
   struct statx about = {};
@@ -179,14 +180,17 @@ Origin originOf(const fs::path& hidden) {
   if (::statx(AT_FDCWD, hidden.c_str(), AT_SYMLINK_NOFOLLOW, STATX_INO | STATX_BTIME, &about) != 0 ||
       ::statfs(hidden.c_str(), &disk) != 0) {
     if (errno != ENOENT) throw unfinished::Unreadable(hidden, errno);
-    return {"gone", "gone"};
+    return {.time = "gone", .number = "gone"};
   }
   Origin origin;
   if (about.stx_mask & STATX_BTIME)
     origin.time = std::to_string(about.stx_btime.tv_sec * 100 + about.stx_btime.tv_nsec / 10'000'000);
-  constexpr unsigned kWithoutNumbers[] = {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC};
-  if (std::ranges::find(kWithoutNumbers, static_cast<unsigned>(disk.f_type)) == std::end(kWithoutNumbers))
-    origin.number = std::to_string(about.stx_ino);
+  // Sticks, shares and drives in user space may have a new one each time.
+  constexpr unsigned kWithFreeNumbers[] = {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC,
+                                           CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC,  OVERLAYFS_SUPER_MAGIC};
+  origin.number = std::to_string(about.stx_ino);
+  origin.isNumberFixed =
+      std::ranges::find(kWithFreeNumbers, static_cast<unsigned>(disk.f_type)) == std::end(kWithFreeNumbers);
   return origin;
 }
 
@@ -204,8 +208,10 @@ bool isMadeHere(const fs::path& folder) {
   std::istringstream name(folder.filename().string());
   std::string number, machine, time, numberOnDisk;
   for (std::string* const part : {&number, &machine, &time, &numberOnDisk}) std::getline(name, *part, '-');
-  return (origin.time.empty() || origin.time == time) &&
-         (origin.number.empty() || origin.number == numberOnDisk);
+  // Not all machines that share a folder see when it was made.
+  const bool isTimeTold = !origin.time.empty() && !time.empty();
+  if (isTimeTold && time != origin.time) return false;
+  return origin.isNumberFixed ? numberOnDisk == origin.number : isTimeTold || origin.time.empty();
 }
 
 // What is read there would be anybody's.

@@ -50,7 +50,7 @@ class FileUsers {
   // Rows in the log: who has the turn brings them into the file, also for those who wait for it.
   std::atomic<bool> hasLeftRows = false;
   // Before a connection gives the file a log: waits up to 1 s for who writes, and 10 ms for who reads. Then new readers stay
-  // out until keepOut(nullptr).
+  // out until keepOut(nullptr). Does nothing for who is WithoutWaiting.
   void awaitCalm(Connection connection);
 
   // The one that writes has done a step: those who wait for it go on waiting.

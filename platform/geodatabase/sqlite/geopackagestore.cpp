@@ -429,8 +429,8 @@ void GeoPackageStore::removeAll() {
   { const auto writing = beginWriting(); }  // nobody else writes now
   try {
     database_.commit();
-  } catch (...) {  // somebody reads
-    database_.run("ROLLBACK");
+  } catch (...) {
+    if (database_.inTransaction()) database_.run("ROLLBACK");  // somebody reads
     throw;
   }
   if (path_ != database_.file()) return removed_.take(toUtf8(path_));

@@ -253,7 +253,16 @@ class File final : public RasterFile, public DatasetSource {
   }
   std::int32_t tileWidth() const override { return tile().first; }
   std::int32_t tileHeight() const override { return tile().second; }
-  std::vector<std::wstring> files() const override { return ownPartsOf(file_.get()); }
+  // Drivers know the whole path, and callers compare with theirs.
+  std::vector<std::wstring> files() const override {
+    std::vector<std::wstring> files = ownPartsOf(file_.get());
+    const std::wstring whole = files.front();
+    if (!whole.ends_with(path_)) return files;
+    const std::wstring ahead = whole.substr(0, whole.size() - path_.size());
+    for (std::wstring& file : files)
+      if (file.starts_with(ahead)) file.erase(0, ahead.size());
+    return files;
+  }
 
  private:
   // From now on the cells are those of another dataset, as the layout says.

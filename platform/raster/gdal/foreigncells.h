@@ -12,7 +12,7 @@ namespace qiro::raster {
 void refuseCellsElsewhere(const std::wstring& file, const std::wstring& path);
 // MRF files.
 void refuseNamesElsewhere(const std::wstring& file, const std::wstring& path);
-// All others: the drivers, a list of the library below, open the raster once more.
+// IMAGINE files: the drivers, a list of the library below, open the raster once more.
 void refuseForeignFinds(const std::wstring& file, const std::wstring& path, char** drivers);
 
 }  // namespace qiro::raster

@@ -8,6 +8,7 @@
 
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/os/utf8.h"
+#include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/rasters.h"
@@ -92,6 +93,16 @@ INSTANTIATE_TEST_SUITE_P(All, Formats,
                                            FormatCase{L"a.bmp", L"BMP", "BMP", PixelU8, std::nullopt},
                                            FormatCase{L"a.jp2", L"JP2", "JP2OpenJPEG", PixelU16,
                                                       std::nullopt}));
+
+TEST_F(RasterFolderTest, HasFilesOfRastersAtTheirOwnPath) {
+  save(relief().get(), L"a.tif", L"TIFF");
+  run("gdaladdo -q -ro " + file("a.tif") + " 2");
+  const auto before = std::filesystem::current_path();
+  std::filesystem::current_path(folder.path());
+  const auto files = filesOfRaster(L"a.tif");
+  std::filesystem::current_path(before);
+  EXPECT_EQ(files, std::vector<std::wstring>({L"a.tif", L"a.tif.ovr"}));
+}
 
 TEST(RasterFiles, HaveNoEndingOfTheirFolder) {
   EXPECT_EQ(worldFilesOf(L"/town.2024/dem"), std::vector<std::wstring>());
