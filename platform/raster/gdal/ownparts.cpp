@@ -86,6 +86,8 @@ std::vector<std::wstring> ownPartsOf(GDALDatasetH dataset) {
     if (!has(parts, file) && isCalledLike(raster, file) && isOwnFile(raster, file)) parts.push_back(file);
   };
   addBehindName(raster, raster, parts);
+  // Such a file has nothing else, and its driver reads it on a thread of its own, for which nobody watches.
+  if (isReadBy(dataset, "netCDF")) return parts;
   const Files readWith = filesReadWith(raster, GDALGetDriverShortName(GDALGetDatasetDriver(dataset))),
               named = filesNamed(dataset, readWith);
   for (const std::wstring& file : readWith)
