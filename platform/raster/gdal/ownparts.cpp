@@ -63,7 +63,9 @@ Files tilesOf(GDALDatasetH dataset, const std::wstring& raster) {
 void addBehindName(const std::wstring& raster, const std::wstring& file, Files& parts) {
   for (const RasterSideFile& side : besideRasters()) {
     const std::wstring beside = file + std::wstring(side.ending);
-    if (!side.isBehindName || has(parts, beside) || !isOwnFile(raster, beside)) continue;
+    // Of one in other letters, "A.TIF.OVR", the driver tells the name.
+    if (!side.isBehindName || has(parts, beside) || !fs::exists(toUtf8(beside)) || !isOwnFile(raster, beside))
+      continue;
     parts.push_back(beside);
     if (side.isRaster) addBehindName(raster, beside, parts);
   }

@@ -150,6 +150,16 @@ TEST_F(ForeignRasters, TakeThePyramidsOfTheirPyramidsAlong) {
     EXPECT_FALSE(FileExists(folder.file(name)));
 }
 
+TEST_F(ForeignRasters, HaveTheirPyramidsInAnyLetters) {
+  translate("", "A.TIF");
+  run("gdaladdo -q -ro " + file("A.TIF") + " 2");
+  std::filesystem::rename(file("A.TIF.ovr"), file("A.TIF.OVR"));
+  ComPtr<IRasterDataset> raster;
+  ASSERT_OK(query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(L"A.TIF", raster.out()));
+  EXPECT_OK(query<IDataset>(raster)->Rename(L"B.TIF"));
+  EXPECT_FALSE(FileExists(folder.file(L"A.TIF.OVR")));
+}
+
 TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
   const std::string scene = "LC08_L1TP_192026_20200101_20200113_01_T1_";
   for (const char* const band : {"B1.TIF", "B2.TIF"}) translate("", scene + band);
