@@ -396,7 +396,7 @@ std::int32_t tovask_end_writer(ScriptValue* result) {
   *result = {};
   if (Turn::hasNone()) return kScriptUnknown;
   Turn::last();
-  if (writers().empty()) return KeptWorkspaces::last(), kScriptUnknown;
+  if (writers().empty()) return kScriptUnknown;
   void* const writer = writers().extract(writers().begin()).value();
   return call(result, [&] { return check(endRows(static_cast<IUnknown*>(writer))), kScriptDone; });
 }

@@ -9,6 +9,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/onecall.h"
 
 namespace qiro {
@@ -33,11 +34,10 @@ class KeptWorkspaces {
   static void release();
   // For whoever ends what has outlived the call that opened it, as a cursor does: what scripts keep rests again.
   static void rest();
-  // As the process ends, and nobody writes any more: what still lies beside a file, as loops let it, goes into it.
-  static void last();
 
  private:
   const store::OneCall call_;
+  const SlowCaller isQuick_{false};  // a tool reads on at once
   KeptWorkspaces* outer_;
   bool isCall_;  // of a script
   RecentWorkspaces* recent_;

@@ -1,7 +1,8 @@
-// Who does other work between the rows of a search, as scripts do, must not keep others from writing meanwhile. Where
-// a reader would, it takes its rows along with the first one:
+// Who does other work between the rows of a search, as scripts and other programs do, must not keep others from writing
+// meanwhile. Where a reader would, it takes its rows along with the first one. A tool reads on at once while it runs
+// (KeptWorkspaces), and so do steps like sorting:
 //
-//   const SlowCaller slow;                  // for rows that the thread asks for until its end
+//   const SlowCaller isQuick(false);        // for rows that the thread asks for until its end
 //   rows->NextRow(row.out());
 #pragma once
 

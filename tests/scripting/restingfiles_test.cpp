@@ -35,6 +35,9 @@ void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 constexpr const char* kLogGoes =
     "$ for i in $(seq 600); do test -e $FILE-wal || break; sleep 0.1; done; ! test -e $FILE-wal";
 
+constexpr const char* kLogEnds =
+    "$ test $(sqlite3 $FILE 'PRAGMA journal_mode; PRAGMA journal_mode = DELETE' | tr -d '\\n') = waldelete";
+
 // 400 cities lie in city.gdb when a story begins. Numbers say how many there are, or how many are added.
 const Case kCases[] = {
     {"ABackupIsCopiedOverWhatAnIdleProgramHasOpen",
@@ -63,7 +66,7 @@ const Case kCases[] = {
     {"OldFilesAreReadByWhoMayNotWriteThem",
      Drive::ofAGroup,
      {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "$ chmod 644 $FILE", "bob counts 400",
-      "$ ! test -e $FILE-wal", "ann adds 1", "rests 401", "bob counts 401", "rests 401"}},
+      "$ ! test -e $FILE-wal", "ann adds 1", "bob counts 401", kLogEnds, "rests 401"}},
     {"AProtectedFileIsReadAndLaterWritten",
      Drive::ofAGroup,
      {"ann adds 1", "$ chmod a-w $FILE", "ann counts 401", "bob counts 401", "$ chmod u+w $FILE",
@@ -84,8 +87,9 @@ const Case kCases[] = {
      {"$ chmod 644 $FILE", "bob reads 10", "bob dies", "rests 400", "ann copies", "rests 400"}},
     {"WhoMayNotWriteLeavesALogThatHasNoIndex",
      Drive::ofAGroup,
-     {"$ chmod 644 $FILE", "ann stores 50", "ann dies", "$ test -s $FILE-wal && rm $FILE-shm",
-      "bob is refused", "ann adds 1", "rests 451"}},
+     {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "$ chmod 644 $FILE", "ann stores 50",
+      "ann dies", "$ test -s $FILE-wal && rm $FILE-shm", "bob is refused", "ann adds 1", kLogEnds,
+      "rests 451"}},
     {"WhoMayNotWriteReadsBesideAWriter",
      Drive::ofAGroup,
      {"$ chmod 644 $FILE", "ann writes 50", "bob counts 400", "ann leaves", "bob counts 450", "rests 450"}},

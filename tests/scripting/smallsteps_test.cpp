@@ -53,7 +53,7 @@ void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 const Case kCases[] = {
     {"ARowIsFound", "searches", 10, 0, 150},
     {"ARowIsAdded", "adds", 10, 41, 800},
-    {"RowsAreAddedInALoopOverRowsThere", "loops", 300, 40, 9'000},
+    {"RowsAreAddedInALoopOverRowsThere", "loops", 300, 1'201, 9'000},
     {"ARowIsFoundOnADrive", "searches", 10, 0, 1'000, true},
     {"ARowIsAddedOnADrive", "adds", 10, 41, 1'200, true},
 };

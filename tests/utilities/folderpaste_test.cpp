@@ -104,7 +104,9 @@ TEST_F(FolderPaste, CopiesOpenGeodatabasesInAFolder) {
 
 // The log of a program that died beside the old one would be played into the new one.
 TEST_F(FolderPaste, ReplacesGeodatabasesThatDiedWithTheirLog) {
-  const auto old = createPoints(L"points", 500);
+  createPoints(L"points", 500);
+  store::Database old(fromUtf8(file()), store::Database::Mode::open);
+  old.run("PRAGMA journal_mode = WAL; DELETE FROM points");
   for (const std::string ending : {"", "-wal"}) {
     std::filesystem::copy_file(file() + ending, (folder.path() / "b.gpkg").string() + ending);
   }

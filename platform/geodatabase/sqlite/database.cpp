@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -72,7 +73,7 @@ thread_local VainWait vainWait;
 
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
-  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, filesWithGatheredLogs());
+  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, sharedFiles());
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
     const bool waits = !vainWait.isFor(name);
@@ -341,12 +342,19 @@ void Database::openFile(Mode mode) {
   }
 }
 
+namespace {
+// In KB.
+std::int64_t mostUnwritten() {
+  const std::int64_t memory = ::sysconf(_SC_PHYS_PAGES) / 1024 * ::sysconf(_SC_PAGESIZE);
+  return std::clamp<std::int64_t>(memory / 16, 16 << 10, 256 << 10);
+}
+}  // namespace
+
 // What a new connection knows and can do.
 void Database::begin(Mode mode) {
   number_ = numberOfFile(toUtf8(file_));
   users_ = usersOf(handle_);
   isReadOnly_ = sqlite3_db_readonly(handle_, "main") == 1;
-  hasTakenLog_ = false, mayJournalComeBack_ = true;
   seen_.reset();
   if (mode != Mode::memory) forks_ = forksSoFar();
   setUp(handle_);
@@ -356,6 +364,9 @@ void Database::begin(Mode mode) {
   knownData_ = readDataVersion();
   const char* const pages = keepsManyPages_ ? "PRAGMA cache_size = -65536" : "PRAGMA cache_size = -8192";
   sqlite3_exec(handle_, pages, nullptr, nullptr, nullptr);
+  // From here on SQLite writes into the file before the commit, and nobody can read there until the transaction ends.
+  static const std::string most = "PRAGMA cache_spill = -" + std::to_string(mostUnwritten());
+  sqlite3_exec(handle_, most.c_str(), nullptr, nullptr, nullptr);
 }
 
 // Statements that are still in use keep the connection until they are done.
@@ -373,7 +384,7 @@ void Database::close() {
     sqlite3_file_control(handle_, "main", SQLITE_FCNTL_PERSIST_WAL, &keepLog);
   }
   ownChanges_ += sqlite3_total_changes64(handle_);
-  leaveLog();
+  sqlite3_close_v2(std::exchange(handle_, nullptr));
 }
 
 Database::Look Database::look() const {
@@ -399,7 +410,6 @@ void Database::goOn() {
 void Database::comeToEnd(bool does) {
   if (users_) users_->comesToItsEnd(does);
 }
-void Database::waitAgain() { waitForOthers(handle_); }
 
 bool Database::isAsOpened() const { return !lookWhenOpened_ || *lookWhenOpened_ == look(); }
 
@@ -590,14 +600,7 @@ void Database::commit() {
   const auto before = transactionsInLog(handle_);
   run("COMMIT");
   OneCall::hasStored();
-  if (!before) mayJournalComeBack_ = true;
-  if (before && transactionsInLog(handle_) != before) {
-    state_ = *before + 1, hasWrittenToLog_ = true;
-    lastWrite_ = std::chrono::steady_clock::now();
-  }
-}
-bool Database::hasJustWritten() const {
-  return std::chrono::steady_clock::now() - lastWrite_ < std::chrono::seconds(1);
+  if (before && transactionsInLog(handle_) != before) state_ = *before + 1;
 }
 void Database::noteState() {
   if (isParents()) return;

@@ -190,20 +190,13 @@ class Database {
 
   // Whether the file that was opened still lies under its name.
   bool isInPlace() const;
-  // Between uses a file has no log. Where others use that, an open connection would keep it from everybody who could take
-  // it away: then this one ends, until it is needed again. Statements that somebody keeps hold it open.
-  void rest();
-
-  // A log lets readers go on while somebody writes (takenlog.cpp).
+  // Whether the file came with a log (SQLite's "-wal"): readers go on there while somebody writes.
   bool keepsLog() const;
-  bool mayTakeLog() const;  // none where there is one, in memory, and on drives that other machines use
-  void takeLog();           // before a transaction; not where this connection reads, or others use the file
-  bool hasTakenLog() const { return hasTakenLog_ && keepsLog(); }
-  bool hasJustWritten() const;  // to the log: less than a second ago
+  // Between uses. Where a file has a log, its last connection brings that into it: so this one ends until it is needed again,
+  // unless somebody keeps statements of it.
+  void rest();
   // Whether somebody has rows to commit, and waits for those who read the file without a log.
   bool isAwaited() const;
-  // Nobody but this library writes the file: it never keeps a log.
-  void beOwn() { isOwn_ = true; }
 
   // A file in a folder where SQLite cannot keep its side files is read as if nobody wrote to it. What was
   // read counts while this says so; changesOfOthers opens the file again.
@@ -228,17 +221,6 @@ class Database {
   bool isKept() const;
   std::int64_t readDataVersion();
   void lookForWrites();
-  void noteExchange(bool isAsBefore);
-  void putJournal(const char* kind);
-  bool saveFolder();
-  void beginLog();
-  bool isLogOfOtherThreads() const;
-  bool mayEndLog() const;
-  bool giveLogBack();
-  void bringIntoFile();
-  void takeLogAway();
-  void leaveLog();
-  void waitAgain();
   Statement tryPrepareReading(std::string_view sql);
   void fill(RandomFile& copy);
   bool isFileWhole(Database& helper);
@@ -259,10 +241,7 @@ class Database {
   std::optional<WriteMark> seen_;  // since then nothing was written
   OneCall::Look lastLook_;
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
-  bool keepsManyPages_ = false, isReadOnly_ = false, isOwn_ = false, hasTakenLog_ = false;
-  bool hasWrittenToLog_ = false;  // since it was last brought into the file
-  std::chrono::steady_clock::time_point lastWrite_, othersStandUntil_;
-  bool mayJournalComeBack_ = true;      // when the power fails, and take back the last commit without a log
+  bool keepsManyPages_ = false, isReadOnly_ = false;
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited
   FileNumber number_;                   // of the file that was opened

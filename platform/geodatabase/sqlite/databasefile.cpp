@@ -16,7 +16,6 @@
 
 #include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
-#include "platform/geodatabase/sqlite/gatheredlog.h"
 #include "platform/geodatabase/sqlite/ownmethods.h"
 #include "platform/geodatabase/sqlite/restingfile.h"
 #include "platform/geodatabase/sqlite/undofile.h"
@@ -24,21 +23,6 @@
 
 namespace qiro::store {
 namespace {
-
-struct DatabaseFile : OwnMethods<sqlite3_io_methods> {
-  DatabaseFile(sqlite3_file* its, const char* its_name);
-  sqlite3_file* const itself;
-  const char* const name;
-  const bool isLocal;
-  const FileNumber number;
-  const std::shared_ptr<FileUsers> users;
-  std::chrono::steady_clock::time_point waitsSince = {};
-  GatheredLog* log = nullptr;
-  int level = SQLITE_LOCK_NONE;            // of the lock that SQLite thinks to have
-  const LogExchange* exchange = nullptr;   // that is going on
-  bool staysAlone = false;                 // until it ends
-  std::optional<std::uint32_t> endedWith;  // transactions, when the log was taken away
-};
 
 // How the index begins that all who use a log share.
 struct Index {
@@ -48,21 +32,38 @@ struct Index {
   std::uint32_t pages;  // in the log
 };
 
-const volatile Index* indexOf(const DatabaseFile& database) {
-  constexpr int kPart = 32768;
-  volatile void* index = nullptr;
-  if (!database.log) return nullptr;
-  const int result = database.system.xShmMap(database.itself, 0, kPart, 0, &index);
-  const bool isThere = result == SQLITE_OK || result == SQLITE_READONLY;  // for who may not write it
-  return isThere ? static_cast<const volatile Index*>(index) : nullptr;
-}
+struct DatabaseFile : OwnMethods<sqlite3_io_methods> {
+  DatabaseFile(sqlite3_file* its, const char* its_name);
+  sqlite3_file* const itself;
+  const char* const name;
+  const bool isLocal;
+  const FileNumber number;
+  const std::shared_ptr<FileUsers> users;
+  std::chrono::steady_clock::time_point waitsSince = {};
+  int level = SQLITE_LOCK_NONE;  // of the lock that SQLite has
+  sqlite3* connection = nullptr;
+  bool hasLog = false;  // of another program
+  const volatile Index* index =
+      nullptr;  // of the log; null for who may not write it, when nobody else has made one
+};
+
 std::optional<std::uint32_t> transactionsIn(const DatabaseFile& database) {
-  const volatile Index* const index = indexOf(database);
-  return index ? std::optional(index->transactions) : std::nullopt;
+  return database.index ? std::optional(database.index->transactions) : std::nullopt;
 }
-bool isUntouched(const DatabaseFile& database) {
-  const volatile Index* const index = indexOf(database);
-  return index && index->transactions == 0 && index->pages == 0;
+
+int mapIndex(sqlite3_file* file, int part, int size, int isExtended, void volatile** place) {
+  auto& database = of<DatabaseFile>(file);
+  const int result = database.system.xShmMap(file, part, size, isExtended, place);
+  const bool isThere = result == SQLITE_OK || result == SQLITE_READONLY;  // for who may not write it
+  if (part > 0) return result;
+  database.hasLog = isThere || (result & 0xFF) == SQLITE_READONLY;
+  database.index = isThere ? static_cast<const volatile Index*>(*place) : nullptr;
+  return result;
+}
+int leaveIndex(sqlite3_file* file, int isTakenAway) {
+  auto& database = of<DatabaseFile>(file);
+  database.hasLog = false, database.index = nullptr;
+  return database.system.xShmUnmap(file, isTakenAway);
 }
 
 int lockIndex(sqlite3_file* file, int first, int count, int flags) {
@@ -70,7 +71,6 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
   constexpr int writersLock = 0;
   const bool isOfWriter = first == writersLock && flags & SQLITE_SHM_EXCLUSIVE;
   const bool givesBack = isOfWriter && flags & SQLITE_SHM_UNLOCK;
-  if (database.log && givesBack) database.log->drop();
   const int result = database.system.xShmLock(file, first, count, flags);
   if (givesBack)
     database.users->ends(file);
@@ -88,8 +88,8 @@ int lockDatabase(sqlite3_file* file, int level) {
   int result = SQLITE_BUSY;
   if (before == SQLITE_LOCK_NONE || level == SQLITE_LOCK_EXCLUSIVE) {
     const auto gate = users.gate();
-    const bool isRead = level == SQLITE_LOCK_EXCLUSIVE && !database.exchange &&  // which waits for nobody
-                        (users.isReadBy(1) || isReadElsewhere(database.number));
+    const bool isRead =
+        level == SQLITE_LOCK_EXCLUSIVE && (users.isReadBy(1) || isReadElsewhere(database.number));
     const bool mayTry = level == SQLITE_LOCK_EXCLUSIVE ? !isRead : !users.isKeptOut(file);
     if (mayTry) result = database.system.xLock(file, level);
     if (result == SQLITE_OK && before == SQLITE_LOCK_NONE) users.enters();
@@ -105,26 +105,25 @@ int lockDatabase(sqlite3_file* file, int level) {
   if (level == SQLITE_LOCK_EXCLUSIVE) users.keepOut(nullptr);
   return database.level = level, result;
 }
-// Who takes a log away has the file for himself until its head says so, too. SQLite would let others in between, who would find
-// the head of a file with a log, and leave it so.
 int unlockDatabase(sqlite3_file* file, int level) {
   auto& database = of<DatabaseFile>(file);
   const int before = std::exchange(database.level, level);
-  if (before == SQLITE_LOCK_EXCLUSIVE && database.exchange && database.exchange->isGivenBack())
-    database.staysAlone = true;
-  const int kept = database.exchange ? std::max(level, SQLITE_LOCK_SHARED) : level;
-  const int result = database.staysAlone ? SQLITE_OK : database.system.xUnlock(file, kept);
+  const int result = database.system.xUnlock(file, level);
   if (before >= SQLITE_LOCK_RESERVED) database.users->ends(file);
   if (before != SQLITE_LOCK_NONE && level == SQLITE_LOCK_NONE) database.users->leaves();
   return result;
 }
 
 // Those who stand at a row look at times whether somebody waits to commit. New ones come in between.
+//
+// SQLite asks for the file in the midst of a transaction, too, once it has much to write (Database::begin). Nobody has to wait
+// there: while others read, it keeps the rest in memory.
 int awaitOthers(void* itself, int times) {
   constexpr auto kOut = std::chrono::milliseconds(150), kIn = std::chrono::milliseconds(100);
   auto* const file = static_cast<sqlite3_file*>(itself);
   auto& database = of<DatabaseFile>(file);
-  const bool isForReaders = database.level >= SQLITE_LOCK_RESERVED && !database.log;
+  const bool isForReaders = database.level >= SQLITE_LOCK_RESERVED && !database.hasLog;
+  if (isForReaders && !sqlite3_get_autocommit(database.connection)) return false;  // no commit yet
   const auto now = std::chrono::steady_clock::now();
   if (times == 0) database.waitsSince = now;
   const auto letIn = [&](bool mayCome) {
@@ -137,17 +136,6 @@ int awaitOthers(void* itself, int times) {
   return asksAgain;
 }
 
-// Nobody else uses the log when it is taken away, and the file has all that it had. Who may only read cannot use a log without
-// its index, which goes first: if this process dies in between, an empty one tells him that there is nothing in it.
-int leaveIndex(sqlite3_file* file, int isTakenAway) {
-  auto& database = of<DatabaseFile>(file);
-  database.endedWith = transactionsIn(database);
-  std::error_code ignored;
-  if (isTakenAway && database.log)
-    std::filesystem::resize_file(std::string(database.name) + "-wal", 0, ignored);
-  return database.system.xShmUnmap(file, isTakenAway);
-}
-
 DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
     : OwnMethods(*its->pMethods),
       itself(its),
@@ -158,18 +146,8 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
   xLock = lockDatabase;
   xUnlock = unlockDatabase;
   xShmLock = lockIndex;
+  xShmMap = mapIndex;
   xShmUnmap = leaveIndex;
-  xSync = [](sqlite3_file* synced, int flags) {
-    const auto& database = of<DatabaseFile>(synced);
-    const bool mayWait = database.exchange && database.exchange->isGivenBack();
-    return mayWait && !database.log ? SQLITE_OK : database.system.xSync(synced, flags);
-  };
-  xFileControl = [](sqlite3_file* file, int what, void* argument) {
-    const auto& database = of<DatabaseFile>(file);
-    if (database.log && (what == SQLITE_FCNTL_CKPT_START || what == SQLITE_FCNTL_CKPT_DONE))
-      database.log->copies(what == SQLITE_FCNTL_CKPT_START);
-    return database.system.xFileControl(file, what, argument);
-  };
   xClose = [](sqlite3_file* file) {
     const std::unique_ptr<DatabaseFile> database(&of<DatabaseFile>(file));
     database->users->ends(file);
@@ -193,27 +171,10 @@ sqlite3_file* fileOf(sqlite3* database) {
   return file && file->pMethods && file->pMethods->xShmLock == lockIndex ? file : nullptr;
 }
 
-// Of this thread.
-thread_local const DatabaseFile* exchanged = nullptr;
-
-// SQLite drops all the pages that it has in memory when it begins to use a log, and a tool that adds a few rows to a large
-// table would read hundreds of them again. They are what the file has, as long as nobody has written.
-void keepPagesOfExchange() {
-  static sqlite3_pcache_methods2 pages;
-  constexpr auto drop = [](sqlite3_pcache* cache, unsigned first) {
-    const bool areAll = first == 1;
-    if (!areAll || !exchanged || !exchanged->exchange->isAsBefore()) pages.xTruncate(cache, first);
-  };
-  sqlite3_config(SQLITE_CONFIG_GETPCACHE2, &pages);
-  sqlite3_pcache_methods2 own = pages;
-  own.xTruncate = drop;
-  sqlite3_config(SQLITE_CONFIG_PCACHE2, &own);
-}
-
 // Too late where others in this process use SQLite already: all works then as well, and slower.
 void setUpMemory() {
   // Who counts it takes a lock for each piece, and threads would mostly wait for each other.
-  if (sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0) == SQLITE_OK) keepPagesOfExchange();
+  sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 }
 
 sqlite3_vfs* systemFiles() {
@@ -228,16 +189,9 @@ sqlite3_vfs* systemFiles() {
 
 int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* result) {
   if (flags & SQLITE_OPEN_SUBJOURNAL) return keepUndoInMemory(file, flags), SQLITE_OK;
-  const bool isMade = flags & SQLITE_OPEN_WAL && ::access(name, F_OK) != 0;
   const int opened = systemFiles()->xOpen(systemFiles(), name, file, flags, result);
-  if (opened != SQLITE_OK) return opened;
-  if (flags & SQLITE_OPEN_MAIN_DB) {
-    file->pMethods = new DatabaseFile(file, name);
-  } else if (flags & SQLITE_OPEN_WAL) {
-    auto& database = of<DatabaseFile>(sqlite3_database_file_object(name));
-    GatheredLog::begin(file, isMade, database.log, [&database] { return isUntouched(database); });
-  }
-  return SQLITE_OK;
+  if (opened == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB) file->pMethods = new DatabaseFile(file, name);
+  return opened;
 }
 
 // Who begins to read asks whether there is a log.
@@ -258,14 +212,17 @@ std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
 }
 bool hasLogOpen(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
-  return file && of<DatabaseFile>(file).log;
+  return file && of<DatabaseFile>(file).hasLog;
 }
 std::shared_ptr<FileUsers> usersOf(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   return file ? of<DatabaseFile>(file).users : nullptr;
 }
 void waitForOthers(sqlite3* database) {
-  if (sqlite3_file* const file = fileOf(database)) sqlite3_busy_handler(database, awaitOthers, file);
+  sqlite3_file* const file = fileOf(database);
+  if (!file) return;
+  of<DatabaseFile>(file).connection = database;
+  sqlite3_busy_handler(database, awaitOthers, file);
 }
 std::wstring wordsAboutWriterHere(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
@@ -275,7 +232,7 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   if (!file || !of<DatabaseFile>(file).isLocal) return {};
   WriteMark mark;
-  if (of<DatabaseFile>(file).log) {
+  if (of<DatabaseFile>(file).hasLog) {
     const auto transactions = transactionsIn(of<DatabaseFile>(file));
     if (!transactions) return {};
     mark.isOfLog = true;
@@ -290,45 +247,7 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
   return isRead ? std::optional(mark) : std::nullopt;
 }
 
-bool mayHaveLog(sqlite3* database) {
-  constexpr std::uintmax_t enough = 1 << 20;
-  sqlite3_file* const file = fileOf(database);
-  if (!file || !of<DatabaseFile>(file).isLocal) return false;
-  // It lies beside the file. Where the folder takes no new ones, the head would speak of a log that nobody can open.
-  const std::filesystem::path name = of<DatabaseFile>(file).name;
-  if (::faccessat(AT_FDCWD, name.parent_path().c_str(), W_OK, AT_EACCESS) != 0) return false;
-  std::error_code unknown;
-  const auto disk = std::filesystem::space(name, unknown);
-  return unknown || disk.available >= enough;
-}
-
-LogExchange::LogExchange(sqlite3* database, To to)
-    : file_(fileOf(database)), to_(to), begunWith_(transactionsInLog(database)) {
-  if (!file_) return;
-  if (to == To::log) of<DatabaseFile>(file_).users->awaitCalm(file_);
-  exchanged = &of<DatabaseFile>(file_);
-  of<DatabaseFile>(file_).exchange = this;
-}
-LogExchange::~LogExchange() {
-  if (!file_) return;
-  exchanged = nullptr;
-  auto& database = of<DatabaseFile>(file_);
-  database.exchange = nullptr, database.staysAlone = false;
-  if (to_ == To::log) database.users->keepOut(nullptr);
-  if (database.level <= SQLITE_LOCK_SHARED) database.system.xUnlock(file_, database.level);
-}
-void LogExchange::clear() const {
-  const auto& database = of<DatabaseFile>(file_);
-  if (!database.log) removeUselessLog(*file_, database.system, database.name);
-}
-bool LogExchange::isAsBefore() const {
-  if (!file_ || to_ == To::end) return false;
-  const auto& database = of<DatabaseFile>(file_);
-  if (to_ == To::log) return isUntouched(database);
-  return !database.log && begunWith_ && database.endedWith == begunWith_;
-}
-
-const char* filesWithGatheredLogs() {
+const char* sharedFiles() {
   static sqlite3_vfs files = [] {
     sqlite3_vfs own = *systemFiles();
     own.zName = "qiro";

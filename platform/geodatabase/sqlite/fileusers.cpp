@@ -72,19 +72,6 @@ void FileUsers::leaves() {
   { const std::lock_guard lock(all()->mutex); }  // who has just asked waits by now
   freed_.notify_all();
 }
-void FileUsers::awaitCalm(Connection connection) {
-  if (WithoutWaiting::isOn()) return;
-  constexpr std::chrono::milliseconds kWhileOneWrites = 1s, kWhileOthersRead = 10ms;
-  std::unique_lock lock(all()->mutex);
-  ++waiting_;
-  if (!isWaitingFor(workingThread())) freed_.wait_for(lock, kWhileOneWrites, [&] { return !writer_; });
-  if (!writer_) {
-    keepsOut_ = connection;
-    freed_.wait_for(lock, kWhileOthersRead, [&] { return readers_ == 0; });
-  }
-  --waiting_;
-}
-
 // Itself, or for somebody who does.
 bool FileUsers::isWaitingFor(ThreadNumber thread) const {
   const auto& awaited = all()->awaited;

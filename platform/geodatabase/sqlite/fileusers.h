@@ -43,16 +43,6 @@ class FileUsers {
   void keepOut(Connection writer);  // null: they may come
   bool isKeptOut(Connection reader) const { return keepsOut_ && keepsOut_ != reader; }
 
-  // Threads share a log. One at a time takes it or leaves it: two would each find the other there, and neither have the file for
-  // himself, nor be the last who takes the log away. Who has it open counts as a reader.
-  [[nodiscard]] std::unique_lock<std::mutex> turnAtLog() { return std::unique_lock(atLog_); }
-  std::atomic<bool> hasTakenLog = false;  // one of them, for a file that had none
-  // Rows in the log: who has the turn brings them into the file, also for those who wait for it.
-  std::atomic<bool> hasLeftRows = false;
-  // Before a connection gives the file a log: waits up to 1 s for who writes, and 10 ms for who reads. Then new readers stay
-  // out until keepOut(nullptr). Does nothing for who is WithoutWaiting.
-  void awaitCalm(Connection connection);
-
   // The one that writes has done a step: those who wait for it go on waiting.
   void goOn() { steps_.fetch_add(1, std::memory_order_relaxed); }
   // Its transaction ends with its tool's run: others wait for that, however long it does nothing.
@@ -77,7 +67,7 @@ class FileUsers {
   ThreadNumber thread_ = 0;  // that writes
   std::condition_variable freed_;
   std::atomic<int> waiting_ = 0, readers_ = 0;
-  std::mutex gate_, atLog_;
+  std::mutex gate_;
   std::atomic<Connection> keepsOut_ = nullptr;  // new readers
   std::atomic<std::uint64_t> steps_ = 0;
   std::atomic<bool> comesToItsEnd_ = false;

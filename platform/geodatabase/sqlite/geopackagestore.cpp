@@ -36,7 +36,6 @@ GeoPackageStore::GeoPackageStore(std::wstring path, std::wstring file, Database:
     store::needOwnTables(database_);
     database_.commit();
   }
-  if (path_ != database_.file()) database_.beOwn();
 }
 
 GeoPackageStore::~GeoPackageStore() {
@@ -399,7 +398,7 @@ bool GeoPackageStore::rest() {
   locks_.closeUnused();
   for (const auto& [name, open] : tables_)
     if (const auto table = open.lock()) table->rest();
-  restFile();
+  database_.rest();
   return path_ != database_.file();
 }
 

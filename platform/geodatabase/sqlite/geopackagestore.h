@@ -39,7 +39,6 @@ class OpenReader {
  public:
   virtual void letGo() noexcept = 0;  // what writes, or undoes what was written, cannot fail for a reader
   bool holds() const { return holds_ && !isParents(); }
-  bool stands() const { return stands_ && !isParents(); }
   bool isOfThisThread() const { return thread_ == workingThread() && !isParents(); }
   // Another thread's, too, may let go while its caller works on a row. Who holds the connection asks.
   bool canLetGo() const { return isOfThisThread() || (rests_ && !isParents()); }
@@ -54,8 +53,7 @@ class OpenReader {
   std::atomic<ThreadNumber> thread_ = workingThread();
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
-  std::atomic<bool> rests_ = false;   // its caller has a copy of the row
-  std::atomic<bool> stands_ = false;  // its caller is a slow one, and does something with a row
+  std::atomic<bool> rests_ = false;  // its caller has a copy of the row
 };
 
 // Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no
@@ -173,9 +171,6 @@ class GeoPackageStore final : public WorkspaceStore,
   void leave(OpenReader& reader);
   // For one whose caller may take his time, and who holds the file meanwhile.
   void lookAfterReaders();
-  // For who is done for now. In a loop over rows here that is each of its steps: then the log stays, until nothing was written
-  // for a while.
-  void restFile();
   // Before a table goes and before rows are undone; readers read on behind that.
   void stopReaders();
   // For a reader that is about to hold the state of the file.

@@ -1,7 +1,7 @@
 // A geodatabase is one file between uses: its head says that it has no log, and nothing lies beside it. Who was killed, or
 // copies another state over the file, leaves it otherwise, and SQLite would play in whatever log it finds.
 //
-// The head says "log" on the disk before the log counts (takenlog.cpp). So one beside a head that says "none" belongs to
+// The head says "log" on the disk before the log counts. So one beside a head that says "none" belongs to
 // another state: it goes before the first read, once a lock on the whole file shows that nobody uses it. So does an empty
 // one, which may have the rights of somebody who has only read.
 //

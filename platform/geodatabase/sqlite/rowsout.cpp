@@ -88,10 +88,9 @@ class Reader final : public RowReader, public OpenReader {
       if (isStable_ && from_ != From::table) rows_.reset(), holds_ = false;  // nobody needs to wait for it
       rests_ = !isStable_;
       // A notebook may stand at its row for days, and the log of others would stay as long.
-      if (rests_ && isFirst && !holds_) store_->restFile();
+      if (rests_ && isFirst && !holds_) store_->database().rest();
       if (rests_ && isFirst && holds_) store_->lookAfterReaders();
     }
-    stands_ = isFound && isSlow;
     return isFound;
   }
   std::int64_t id() override {

@@ -64,15 +64,6 @@ GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells
   return beginWriting();
 }
 
-namespace {
-// Where a reader of this connection stands in the way there is no log. But who goes on storing would wait for the disk with
-// each row: then readers let go of the file.
-bool isWorthALog(std::uint64_t transactions) {
-  constexpr std::uint64_t several = 20;
-  return transactions % several == several - 1;
-}
-}  // namespace
-
 // SQLite waits for other writers, but not while a reader of this connection holds an older state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
   const auto deadline = std::chrono::steady_clock::now() + FileUsers::kPatience;
@@ -82,8 +73,6 @@ void GeoPackageStore::beginTransaction() {
   const std::unique_ptr<bool, void (*)(bool*)> end(&isBeginning_,
                                                    [](bool* beginning) { *beginning = false; });
   database_.writeHeldRows();  // which are of a transaction before
-  database_.takeLog();
-  if (isRead() && isWorthALog(begun_) && database_.mayTakeLog()) letReadersGo(), database_.takeLog();
   while (!database_.tryRun("BEGIN IMMEDIATE")) {
     if (!isRead() || std::chrono::steady_clock::now() > deadline) database_.refuse();
     stopReaders();
@@ -103,8 +92,6 @@ void GeoPackageStore::enter(OpenReader& reader) {
 void GeoPackageStore::leave(OpenReader& reader) {
   const auto lock = database_.guard();
   std::erase(readers_, &reader);
-  // As one that stands at a row: it may have waited for this one, which had the state in which rows are sorted.
-  if (SlowCaller::isHere() && !isRead()) restFile();
 }
 bool GeoPackageStore::isRead() const { return std::ranges::any_of(readers_, &OpenReader::holds); }
 
@@ -121,26 +108,12 @@ void GeoPackageStore::lookAfterReaders() {
   if (type_ != qiroInMemoryWorkspace) Watch::begin(*this);
 }
 
-// To exchange the log at each step of a loop takes four waits for the disk.
-void GeoPackageStore::restFile() {
-  const bool isInLoop = std::ranges::any_of(readers_, &OpenReader::stands);
-  if (isInLoop && database_.hasTakenLog() && database_.hasJustWritten() && Watch::begin(*this)) return;
-  database_.rest();
-}
-
 // Who has the connection just now does not stand still.
 bool GeoPackageStore::look() noexcept {
   const Lock lock = database_.tryGuard();
   if (!lock || database_.inTransaction()) return true;
-  const bool hasLog = database_.hasTakenLog(),
-             isLogOver = hasLog && (Watch::isOver() || !database_.hasJustWritten());
-  try {
-    if (isLogOver || database_.isAwaited()) letReadersGo();
-    if (isLogOver) rest();
-  } catch (...) {
-    // Whoever uses the file next is told.
-  }
-  return (hasLog && !isLogOver) || isRead();
+  if (database_.isAwaited()) letReadersGo();
+  return isRead();
 }
 
 // All readers of a connection read one state.

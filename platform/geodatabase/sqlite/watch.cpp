@@ -25,7 +25,6 @@ struct All {
   std::map<Watched*, unsigned> watched = {};
   const Watched* inHand = nullptr;
   bool isRunning = false;
-  std::atomic<bool> isOver = false;
   const All* parents = nullptr;  // of the process that forked this one, whose threads may wait there
 };
 All*& all() {
@@ -85,7 +84,6 @@ void beginAsChild() { all() = new All{.parents = all()}; }
 
 bool Watch::begin(Watched& watched) {
   All& known = *all();
-  if (known.isOver) return false;
   const std::lock_guard lock(known.mutex);
   if (!known.isRunning) startThread(known);
   if (known.isRunning) ++known.watched[&watched], known.hasMore.notify_one();
@@ -98,16 +96,5 @@ void Watch::end(Watched& watched) {
   known.watched.erase(&watched);
   known.hasLooked.wait(lock, [&] { return known.inHand != &watched; });
 }
-
-void Watch::last() {
-  All& known = *all();
-  std::unique_lock lock(known.mutex);
-  known.isOver = true;
-  known.hasLooked.wait(lock, [&] { return !known.inHand; });
-  const auto left = std::exchange(known.watched, {});
-  lock.unlock();
-  for (const auto& [each, begun] : left) each->look();
-}
-bool Watch::isOver() { return all()->isOver; }
 
 }  // namespace qiro::store

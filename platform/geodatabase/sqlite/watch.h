@@ -1,5 +1,5 @@
 // One thread of this process that looks after geodatabases while their callers do something else. A script may stand at a row
-// for days: meanwhile others want to write there, and what it has written itself is to lie in the file.
+// for days, and meanwhile others want to write there.
 //
 //   class GeoPackageStore : public Watched { … };
 //   if (Watch::begin(*this)) …                 // from now on `look` is called, until it answers false
@@ -24,9 +24,6 @@ class Watch {
  public:
   static bool begin(Watched& watched);  // also when it has begun; false where no thread can be started
   static void end(Watched& watched);    // waits while it is being looked after
-  // The process ends: looks once more at each, on this thread, and at none later. None can wait for a calmer moment now.
-  static void last();
-  static bool isOver();
 };
 
 }  // namespace qiro::store

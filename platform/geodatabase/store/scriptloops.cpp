@@ -5,7 +5,7 @@
 namespace qiro {
 
 bool& SlowCaller::ofThread() {
-  thread_local bool isSlow = false;
+  thread_local bool isSlow = true;
   return isSlow;
 }
 

@@ -116,11 +116,12 @@ class TableSort final : public Object<ITableSort> {
     const std::vector<SortField> fields = sortFields(rows);
     auto* const own = dynamic_cast<TableObject*>(table_.get());
     std::optional<store::KeptState> state;  // the rows are read again in the one in which they are sorted
-    if (own) state.emplace(own->store());
+    if (own && own->store().keepsStates()) state.emplace(own->store());
     const auto* const source = dynamic_cast<ReadCursor*>(&rows);
     const bool updating = source && source->isUpdating();
     std::unique_ptr<store::SortedRows> along;  // where there is none
-    if (own && !updating && !state->asOf()) along = std::make_unique<store::SortedRows>(fieldsOf(*own));
+    if (own && !updating && !(state && state->asOf()))
+      along = std::make_unique<store::SortedRows>(fieldsOf(*own));
     std::vector<Entry> entries;
     ComPtr<IRow> row;
     HRESULT result = S_OK;
@@ -147,7 +148,7 @@ class TableSort final : public Object<ITableSort> {
     });
     const bool areKept =
         std::ranges::any_of(entries, [](const Entry& entry) { return entry.row.get() != nullptr; });
-    if (own && !areKept) return rowsOf(*own, entries, *state, updating, std::move(along));
+    if (own && !areKept) return rowsOf(*own, entries, state ? &*state : nullptr, updating, std::move(along));
     std::vector<ComPtr<IRow>> kept;
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;
@@ -163,7 +164,7 @@ class TableSort final : public Object<ITableSort> {
   }
 
   // The rows of a table are read again in their order, so that none must stay in memory.
-  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, store::KeptState& state,
+  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, store::KeptState* state,
                          bool updating, std::unique_ptr<store::SortedRows> along) {
     Search search(table.info(), filter_.get());
     search.query.order.clear();  // the condition stays: others may write before a row is read again
@@ -176,9 +177,9 @@ class TableSort final : public Object<ITableSort> {
       return make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), std::move(along));
     }
     search.query.inOrderOfIds = search.query.areKept = true;
-    search.query.asOf = state.asOf();
+    if (state) search.query.asOf = state->asOf();
     auto sorted = make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false, updating);
-    sorted->beginInStateOf(state.takeReader());
+    if (state) sorted->beginInStateOf(state->takeReader());
     return sorted;
   }
 

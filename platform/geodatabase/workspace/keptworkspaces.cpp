@@ -4,7 +4,6 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/geodatabase/sqlite/watch.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/forks.h"
 
@@ -80,7 +79,6 @@ void KeptWorkspaces::release() {
 }
 
 void KeptWorkspaces::rest() { RecentWorkspaces::rest(); }
-void KeptWorkspaces::last() { store::Watch::last(); }
 
 RecentWorkspaces::RecentWorkspaces() {
   const std::lock_guard lock(scripts().mutex);

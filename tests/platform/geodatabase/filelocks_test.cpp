@@ -18,7 +18,6 @@
 
 namespace {
 int lockError = 0;
-std::function<void()> beforeAlone;  // once: somebody is about to have a database for himself
 }  // namespace
 
 // The platform's calls arrive here.
@@ -29,10 +28,6 @@ extern "C" int fcntl(int file, int command, ...) {
   void* const argument = va_arg(arguments, void*);
   va_end(arguments);
   const bool locks = command == F_SETLK || command == F_OFD_SETLK;
-  constexpr off_t kLockedFirst = 0x40000000;
-  const auto* const lock = static_cast<const struct flock*>(argument);
-  if (locks && beforeAlone && lock->l_type == F_WRLCK && lock->l_start == kLockedFirst)
-    std::exchange(beforeAlone, nullptr)();
   if (lockError == 0 || !locks) return own(file, command, argument);
   errno = lockError;
   return -1;
@@ -147,22 +142,6 @@ TEST_P(FileLocks, AreTakenAnewByChildren) {
   ::waitpid(child, nullptr, 0);
   EXPECT_FALSE(isLocked(file));
   for (const int end : fromChild) ::close(end);
-}
-
-// A log goes when its connection has the file for itself. Until then others write.
-TEST(LogOfDatabase, LosesNoRowThatComesWhileItIsTakenAway) {
-  const TemporaryFolder folder;
-  const std::string file = (folder.path() / "city.gpkg").string();
-  Database ours(fromUtf8(file), Database::Mode::create);
-  ours.run("CREATE TABLE rows (n)");
-  ours.takeLog();
-  ours.run("INSERT INTO rows VALUES (1)");
-  ASSERT_TRUE(ours.hasTakenLog());
-  beforeAlone = [&] { EXPECT_EQ(answerOf("sqlite3 '" + file + "' 'INSERT INTO rows VALUES (2)'"), ""); };
-  ours.rest();
-  EXPECT_FALSE(beforeAlone || ours.hasTakenLog());
-  ours.run("INSERT INTO rows VALUES (3)");
-  EXPECT_EQ(answerOf("sqlite3 '" + file + "' 'SELECT n FROM rows'"), "1\n2\n3\n");
 }
 
 class DrivesWithoutLocks : public Geodatabase, public ::testing::WithParamInterface<int> {};

@@ -355,8 +355,7 @@ TEST_F(ForeignFiles, RenamedTablesKeepTheirCountOfRows) {
 }
 
 // Tables without rows of their own are in no list, and open all the same.
-// Their journal would have the disk wait for each row.
-TEST_F(ForeignFiles, TakeRowsOneByOneWithALogOfTheirOwn) {
+TEST_F(ForeignFiles, TakeRowsOneByOneAndGetNoLog) {
   createPoints(L"points", 100);
   close();
   ASSERT_EQ(askSqlite(file(), "PRAGMA journal_mode = DELETE"), "delete");
@@ -372,7 +371,7 @@ TEST_F(ForeignFiles, TakeRowsOneByOneWithALogOfTheirOwn) {
       EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM points WHERE NAME = 'stored'"),
                 std::to_string(stored));
     }
-    EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode"), "wal");
+    EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode"), "delete");
   }
   close();
   EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode"), "delete");

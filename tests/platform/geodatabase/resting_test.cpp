@@ -37,7 +37,7 @@ TEST_F(Resting, ComesBehindEachToolOfAProgramThatKeepsItOpen) {
       ASSERT_OK(factory->OpenFromFile(path().c_str(), 0, opened.out()));
       ASSERT_OK(points->CreateRow(row.out()));
       ASSERT_OK(row->Store());
-      EXPECT_EQ(state(), "wal beside it");
+      EXPECT_EQ(state(), "delete");
     }
     EXPECT_EQ(state(), "delete");
     EXPECT_EQ(count(points.get()), rows);
@@ -109,28 +109,6 @@ TEST_F(Resting, ShowsABackupThatWasCopiedOverItAndWrittenAgain) {
     ASSERT_OK(search->NextRow(row.out()));
     EXPECT_EQ(valueOf(row.get(), field).text(), field);
   }
-}
-
-// Who ends last has not looked since: what SQLite knew of the file then must not go back into it.
-TEST_F(Resting, HasWhatOthersHaveWrittenBeforeTheLastOneEnds) {
-  createPoints(L"points", 1);
-  closeWorkspace();
-  const auto open = [&] {
-    auto opened = std::make_unique<store::Database>(fromUtf8(file()), store::Database::Mode::open);
-    opened->beOwn();
-    opened->takeLog();
-    return opened;
-  };
-  const auto write = [](store::Database& database, const std::string& table) {
-    database.run("BEGIN IMMEDIATE; CREATE TABLE " + table + " AS SELECT * FROM points");
-    database.commit();
-  };
-  auto last = open();
-  write(*last, "early");
-  write(*open(), "late");
-  last.reset();
-  EXPECT_EQ(ask("PRAGMA integrity_check; SELECT count(*) FROM early, late"), "ok\n1");
-  EXPECT_EQ(state(), "delete");
 }
 
 // There is no room for the memory that all who use a log share.

@@ -195,46 +195,6 @@ TEST_F(InsideSqlite, TakesTheLocksThatAllShareInOneOrder) {
   EXPECT_EQ(strangers, 0);
 }
 
-sqlite3_pcache_methods2 systemPages;
-int droppedAll = 0;
-
-TEST_F(InsideSqlite, DropsAllItsPagesWhenALogBegins) {
-  const int dropped = inNewProcess([&] {
-    sqlite3_config(SQLITE_CONFIG_GETPCACHE2, &systemPages);
-    sqlite3_pcache_methods2 own = systemPages;
-    own.xTruncate = [](sqlite3_pcache* pages, unsigned first) {
-      droppedAll += first == 1;
-      systemPages.xTruncate(pages, first);
-    };
-    sqlite3_config(SQLITE_CONFIG_PCACHE2, &own);
-    const Connection one = open();
-    run(one, "CREATE TABLE t (x); SELECT * FROM t");
-    droppedAll = 0;
-    run(one, "PRAGMA journal_mode = WAL; PRAGMA data_version; SELECT * FROM t");
-    return droppedAll;
-  });
-  EXPECT_GT(dropped, 0);
-  EXPECT_LT(dropped, 100);
-}
-
-TEST_F(InsideSqlite, WritesEachPageOfALogBehindItsHeadAndTheSizeWithTheLastOne) {
-  const Connection one = open(seenFiles());
-  run(one, "PRAGMA page_size = 4096; PRAGMA journal_mode = WAL");
-  run(one, "BEGIN; CREATE TABLE t (x); INSERT INTO t VALUES (randomblob(20000)); COMMIT");
-  ASSERT_GT(seen.log.size(), 5u);
-  EXPECT_EQ(seen.log[0].offset, 0);
-  EXPECT_EQ(seen.log[0].count, 32);
-  sqlite3_int64 end = 32;
-  for (std::size_t i = 1; i + 1 < seen.log.size(); i += 2) {
-    const Seen::Write &head = seen.log[i], &page = seen.log[i + 1];
-    EXPECT_EQ(std::pair(head.offset, head.count), std::pair(end, 24));
-    EXPECT_EQ(std::pair(page.offset, page.count), std::pair(end + 24, 4096));
-    end = page.offset + page.count;
-    const bool isLast = i + 2 == seen.log.size();
-    EXPECT_EQ(head.data.substr(4, 4) != std::string(4, '\0'), isLast);
-  }
-}
-
 TEST_F(InsideSqlite, CountsTransactionsAndPagesInTheIndexOfTheLog) {
   const Connection one = open();
   run(one, "PRAGMA journal_mode = WAL; CREATE TABLE t (x)");
@@ -284,22 +244,6 @@ TEST_F(InsideSqlite, LeavesTheWritersLockOfALogBehindEachTransactionAlsoOneThatI
   seen.events.clear();
   run(one, "PRAGMA wal_checkpoint(PASSIVE)");
   EXPECT_EQ(seen.events, (std::vector<std::string>{"copies", "has copied"}));
-}
-
-// A disk may have room for a log and none for the index.
-TEST_F(InsideSqlite, EndsALogThatHasFailedAndThenSaysSoInTheHead) {
-  const Connection one = open(seenFiles());
-  run(one, "CREATE TABLE t (x)");
-  seen.hasNoRoomForIndex = true;
-  run(one, "PRAGMA journal_mode = WAL");
-  EXPECT_NE(run(one, "PRAGMA data_version; SELECT * FROM t"), SQLITE_OK);
-  ASSERT_EQ(byteOfHead(18), 2);
-  run(one, "PRAGMA locking_mode = EXCLUSIVE");
-  run(one, "PRAGMA journal_mode = OFF");
-  run(one, "PRAGMA journal_mode = OFF");
-  run(one, "PRAGMA locking_mode = NORMAL");
-  EXPECT_EQ(run(one, "SELECT * FROM t"), SQLITE_OK);
-  EXPECT_EQ(byteOfHead(18), 1);
 }
 
 TEST_F(InsideSqlite, KeepsStatementsOfRTreesThatNameTheDatabaseInQuotes) {
