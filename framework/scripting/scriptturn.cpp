@@ -7,8 +7,13 @@
 #include <chrono>
 #include <new>
 
+#include "platform/carto/layerwords.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/sqlite/watch.h"
 #include "platform/os/forks.h"
+#include "platform/os/workingthread.h"
 
 namespace qiro {
 namespace {
@@ -154,6 +159,38 @@ bool Turn::awaitForFork(bool beginsProgram) {
   }
   fork.turn.reset();
   return true;
+}
+
+namespace {
+class Idle final : public store::Watched {
+ public:
+  void called() {
+    lastCall_ = std::chrono::steady_clock::now().time_since_epoch().count();
+    if (areLayersOpen() && !isWatched_.exchange(true)) isWatched_ = store::Watch::begin(*this);
+  }
+  bool look() noexcept override {
+    constexpr std::chrono::steady_clock::duration kIdle = std::chrono::milliseconds(200);
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    if (now.count() - lastCall_ < kIdle.count() || !turns().mutex.try_lock()) return true;
+    {
+      const WorkFor script(turns().first);
+      const KeptError quiet;
+      answer([] { letGoOfLayers(); });
+    }
+    isWatched_ = false;
+    turns().mutex.unlock();
+    return false;
+  }
+
+ private:
+  std::atomic<std::chrono::steady_clock::rep> lastCall_ = 0;
+  std::atomic<bool> isWatched_ = false;
+};
+}  // namespace
+
+Turn::RestBehind::~RestBehind() {
+  static auto& idle = *new Idle;
+  idle.called();
 }
 
 void Turn::last() { turns().last = ownThread(); }

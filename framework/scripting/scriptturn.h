@@ -30,6 +30,13 @@ class Turn {
   static bool awaitForFork(bool beginsProgram);
   static bool hasNone();  // a forked process that has no geoprocessor, and only objects of its parent
 
+ public:
+  // Around a call. Soon behind the last one the script's layers have no file open: it may be a notebook that nobody touches
+  // for days.
+  struct RestBehind {
+    ~RestBehind();
+  };
+
  private:
   std::optional<WorkFor> first_;  // on other threads
   ComPtr<GpScriptBase> script_;

@@ -14,6 +14,7 @@ namespace qiro {
 namespace {
 
 constexpr std::wstring_view kData[] = {L"DEFeatureClass", L"DETable", L"DERasterDataset"},
+                            kLayers[] = {L"GPFeatureLayer", L"GPTableView"},
                             kNumbers[] = {L"GPLong", L"GPDouble", L"GPDate", L"GPBoolean"};
 
 std::vector<ComPtr<IGPParameter>> outputsOf(IArray* parameters) {
@@ -28,9 +29,11 @@ bool isOneOf(std::span<const std::wstring_view> types, const ComPtr<IGPParameter
   return std::ranges::find(types, type.view()) != types.end();
 }
 
+// A layer that a step hands on shows data that it was given, with other rows selected: whether it has changed some, the run
+// itself knows (ChangedTables).
 bool isNewOrNumber(const ComPtr<IGPParameter>& output) {
   const bool isNamed = told(output, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived;
-  return isOneOf(kNumbers, output) || (isNamed && isOneOf(kData, output));
+  return isOneOf(kNumbers, output) || (isNamed ? isOneOf(kData, output) : isOneOf(kLayers, output));
 }
 
 }  // namespace

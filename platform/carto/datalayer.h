@@ -51,7 +51,9 @@ class DataLayer : public IDataLayer,
   HRESULT put_RelativeBase(const wchar_t* folder) override { return source_.setRelativeBase(folder), S_OK; }
 
   HRESULT get_Words(BSTR* words) override { return answerText(words_.view(), words); }
-  HRESULT put_Words(const wchar_t* words) override { return words_ = words, S_OK; }
+  HRESULT put_Words(const wchar_t* words) override {
+    return words_ = words, source_.closeBetweenCalls(!words_.IsEmpty()), S_OK;
+  }
   HRESULT LetGoOfData() override { return source_.letGo(), S_OK; }
   HRESULT LetGoOfMemory() override { return source_.letGoOfMemory(), S_OK; }
 

@@ -1,6 +1,9 @@
 #include "platform/carto/layersource.h"
 
+#include "platform/carto/layerwords.h"
+
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "platform/com/answer.h"
@@ -14,12 +17,23 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/tableview.h"
+#include "platform/os/workingthread.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/told.h"
 
 namespace qiro {
 namespace {
+
+// Layers of tools whose data is open, with the threads that have opened it. Never destroyed.
+struct OpenSources {
+  std::recursive_mutex mutex;
+  std::map<LayerSource*, ThreadNumber> all;
+};
+OpenSources& openSources() {
+  static auto& sources = *new OpenSources;
+  return sources;
+}
 
 bool isPartnerReplaced(ComPtr<ITable> joined) {
   while (const auto join = query<IRelQueryTable>(joined)) {
@@ -43,6 +57,22 @@ ComPtr<IQueryFilter> narrowed(IQueryFilter* filter, const String& definition) {
 }
 
 }  // namespace
+
+bool areLayersOpen() {
+  OpenSources& open = openSources();
+  const std::lock_guard lock(open.mutex);
+  return !open.all.empty();
+}
+
+void letGoOfLayers() {
+  OpenSources& open = openSources();
+  const std::lock_guard lock(open.mutex);
+  std::vector<LayerSource*> own;
+  for (const auto& [source, thread] : open.all)
+    if (thread == workingThread()) own.push_back(source);
+  for (LayerSource* const source : own)
+    if (open.all.erase(source) > 0) source->letGo();
+}
 
 KeptSelection KeptSelection::ofItsOwn() const {
   KeptSelection own;
@@ -135,8 +165,30 @@ void LayerSource::put(State state) {
 
 // The state that goes may close files: whoever has it in his hand ends it behind the lock.
 bool LayerSource::replace(const Known& before, const Known& now) {
-  const std::lock_guard lock(mutex_);
-  return state_ == before && (state_ = now, true);
+  bool isOpened = false;
+  const auto exchange = [&] {
+    const std::lock_guard lock(mutex_);
+    if (state_ != before) return false;
+    isOpened = now->closes && now->table && (now->table != before->table || !before->closes);
+    return state_ = now, true;
+  };
+  if (!exchange()) return false;
+  if (isOpened) {
+    OpenSources& open = openSources();
+    const std::lock_guard lock(open.mutex);
+    open.all[this] = workingThread();
+  }
+  return true;
+}
+
+LayerSource::~LayerSource() {
+  OpenSources& open = openSources();
+  const std::lock_guard lock(open.mutex);
+  open.all.erase(this);
+}
+
+void LayerSource::closeBetweenCalls(bool closes) {
+  after([&](State& now) { now.closes = closes; });
 }
 
 template <class Step>

@@ -53,6 +53,7 @@ class LayerSource {
  public:
   LayerSource() = default;
   LayerSource(const LayerSource& other);
+  ~LayerSource();
   LayerSource& operator=(const LayerSource& other);
 
   ComPtr<IName> name();       // as the data is called now
@@ -77,6 +78,7 @@ class LayerSource {
   std::vector<ComPtr<IName>> linkedNames(qiroDataLink link);
   bool putLinkedName(qiroDataLink link, std::size_t index, IName* name);  // false where there is none
 
+  void closeBetweenCalls(bool closes);
   ComPtr<ISelectionSet> selection() { return rowsOf(&State::selection); }
   void setSelection(ISelectionSet* selection);
   ComPtr<ISelectionSet> definitionSelection() { return rowsOf(&State::definitionSelection); }
@@ -114,6 +116,7 @@ class LayerSource {
     RecognisesTable recognises;  // the table that was closed
     std::vector<Join> joins;
     std::vector<KeptRelationship> relates;
+    bool closes = false;  // its data between two calls, as layers of tools do
     KeptSelection selection;
     KeptSelection definitionSelection;
     String definition;

@@ -18,6 +18,10 @@ struct ILayerWords : IUnknown {
   virtual HRESULT LetGoOfMemory() = 0;
 };
 
+// Closes the data of all layers that tools have made for this thread, whoever holds them: a script by name, or by a result.
+void letGoOfLayers();
+bool areLayersOpen();
+
 // Its name goes over to the next one that a tool makes of such data.
 inline bool isMadeByTool(IUnknown* layer) { return !told(layer, &ILayerWords::get_Words).IsEmpty(); }
 

@@ -31,10 +31,12 @@ class SortedIds {
 
   static SortedIds combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation);
 
-  // Of selected rows: the table's greatest id when they were, and how often this process had deleted some of its rows.
+  // Of selected rows: the table's greatest id when they were, how often this process had deleted some of its rows, and which
+  // rows the ids meant (GrowingTable::filling).
   struct Moment {
     std::int64_t lastRow;
     std::uint32_t ownDeletions;
+    std::uint32_t filling = 0;
     friend auto operator<=>(const Moment&, const Moment&) = default;
   };
   std::optional<Moment> foundAt;  // the later one for sets that were combined

@@ -15,11 +15,7 @@ int openFolder(const std::filesystem::path& folder) {
 }  // namespace
 
 FolderReading::FolderReading(const std::filesystem::path& folder) : opened_(openFolder(folder)) {
-  lockBytes(opened_, {}, LockedFor::several);
-}
-
-FolderReading::~FolderReading() {
-  if (opened_ >= 0) ::close(opened_);
+  lockBytes(opened_.get(), {}, LockedFor::several);
 }
 
 // Only looks: those who remove files do not keep each other from it.

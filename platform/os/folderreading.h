@@ -4,19 +4,20 @@
 
 #include <filesystem>
 
+#include "platform/os/lockedfile.h"
+
 namespace qiro {
 
 class FolderReading {
  public:
   explicit FolderReading(const std::filesystem::path& folder);
-  ~FolderReading();
   FolderReading(const FolderReading&) = delete;
   FolderReading& operator=(const FolderReading&) = delete;
 
   static bool isGoingOn(const std::filesystem::path& folder);
 
  private:
-  int opened_;
+  const LockedFile opened_;
 };
 
 }  // namespace qiro

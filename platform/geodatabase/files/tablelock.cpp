@@ -1,7 +1,6 @@
 #include "platform/geodatabase/files/tablelock.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <thread>
@@ -33,33 +32,30 @@ TableLock::TableLock(const std::wstring& path) : TableLock() {
   path_ = path;
   share();
 }
-TableLock::~TableLock() { close(); }
 
 void TableLock::open() {
   const auto place = toSystemPath(path_);
-  file_ = ::open(place.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-  if (file_ < 0) file_ = ::open(place.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-  if (file_ >= 0) return;
+  file_.open(::open(place.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+  if (!file_) file_.open(::open(place.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (file_) return;
   setLastError(static_cast<std::uint32_t>(errno));
   throw Failure{lastErrorCode(), L"'" + path_ + L"' cannot be opened: " + errorText(lastError())};
 }
 
-void TableLock::close() {
-  if (file_ >= 0) ::close(file_);  // takes its locks with it
-  file_ = -1;
-}
-
 void TableLock::share() {
   for (;;) {
-    if (file_ < 0) open();
+    if (!file_ || file_.isParents()) open();
     await(kOpen, staysAlone_ ? LockedFor::oneAlone : LockedFor::several, kPatienceToOpen);
     // Deleted, or moved aside while this waited: then another file has the name now.
-    if (isStillAt(file_, toSystemPath(path_))) return;
-    close();
+    if (isStillAt(file_.get(), toSystemPath(path_))) return;
+    file_.close();
   }
 }
 
-bool TableLock::takeAlone() { return file_ >= 0 && mayPass(file_, kOpen, LockedFor::oneAlone); }
+bool TableLock::takeAlone() {
+  if (file_.isParents()) share();
+  return file_ && mayPass(file_.get(), kOpen, LockedFor::oneAlone);
+}
 
 bool TableLock::keepAlone() { return staysAlone_ = takeAlone(); }
 void TableLock::release() {
@@ -69,7 +65,7 @@ void TableLock::release() {
 
 void TableLock::await(std::int64_t place, LockedFor whom, std::chrono::seconds patience) {
   const auto end = std::chrono::steady_clock::now() + patience;
-  while (!mayPass(file_, place, whom)) {
+  while (!mayPass(file_.get(), place, whom)) {
     if (RunningTracker::mustStop()) throw E_ABORT;
     if (std::chrono::steady_clock::now() > end) {
       const std::wstring other = lockHolder(path_, place);
@@ -80,7 +76,10 @@ void TableLock::await(std::int64_t place, LockedFor whom, std::chrono::seconds p
   }
 }
 
-void TableLock::startWriting() { await(kWriting, LockedFor::oneAlone, kPatienceToWrite); }
-void TableLock::endWriting() { unlockBytes(file_, {kWriting, 1}); }
+void TableLock::startWriting() {
+  if (file_.isParents()) share();
+  await(kWriting, LockedFor::oneAlone, kPatienceToWrite);
+}
+void TableLock::endWriting() { unlockBytes(file_.get(), {kWriting, 1}); }
 
 }  // namespace qiro::store

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/os/bytelocks.h"
+#include "platform/os/lockedfile.h"
 
 namespace qiro::store {
 
@@ -14,7 +14,6 @@ class TableLock {
  public:
   // Waits while another program replaces the file, and throws when that takes too long, as `share` does.
   explicit TableLock(const std::wstring& path);
-  ~TableLock();
   TableLock(const TableLock&) = delete;
   TableLock& operator=(const TableLock&) = delete;
 
@@ -33,11 +32,10 @@ class TableLock {
  private:
   TableLock() = default;
   void open();
-  void close();
   void await(std::int64_t place, LockedFor whom, std::chrono::seconds patience);
 
   std::wstring path_;
-  int file_ = -1;
+  LockedFile file_;
   bool staysAlone_ = false;
 };
 

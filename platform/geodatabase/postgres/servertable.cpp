@@ -16,22 +16,28 @@ namespace qiro::store::postgres {
 namespace {
 
 struct Version {
-  std::string text;          // changes with everything that a schema is read from
-  bool isNameTaken = false;  // another table is called like this one at its opening
+  std::string text;           // changes with everything that a schema is read from
+  bool isNameTaken = false;   // another table is called like this one at its opening
+  std::uint32_t filling = 0;  // GrowingTable::filling
 };
 
 Version versionOf(Connection& connection, std::uint32_t table, const std::string& openedAs) {
+  const bool isMarked = hasOwnTables(connection);
   std::string sql =
       "SELECT concat_ws('/', (SELECT xmin::text || relnamespace FROM pg_class WHERE oid = $1), (SELECT "
       "string_agg(xmin::text, ' ' ORDER BY attnum) FROM pg_attribute WHERE attrelid = $1 AND attnum > 0), "
       "(SELECT string_agg(xmin::text, ' ' ORDER BY objsubid) FROM pg_description WHERE objoid = $1 AND "
       "classoid = 'pg_class'::regclass)";
-  if (hasOwnTables(connection))
+  if (isMarked)
     sql +=
         ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
         "qiro_catalog.domains)";
-  const Answer found = connection.ask(sql + "), to_regclass(nullif($2, ''))::oid <> $1", {table, openedAs});
-  return {found[0].utf8(0), found[0].truth(1)};
+  sql += "), to_regclass(nullif($2, ''))::oid <> $1, ";
+  sql += isMarked ? "(SELECT max(id) FROM qiro_catalog.objects WHERE kind = 'filled' AND table_id = $1)"
+                  : "NULL";
+  const Answer found = connection.ask(sql, {table, openedAs});
+  const auto filling = found[0].isNull(2) ? 0U : static_cast<std::uint32_t>(found[0].integer(2));
+  return {found[0].utf8(0) + "/" + std::to_string(filling), found[0].truth(1), filling};
 }
 
 std::optional<Box> boxIn(const Answer& sides, int first = 0) {
@@ -193,6 +199,7 @@ void ServerTable::readSchema(Session& session) {
   if (openedAs_.empty()) openedAs_ = name.quoted();
   auto schema = std::make_shared<const ServerSchema>(
       readTableSchema(session, store_->names(), store_->references(), name, schema_.get()));
+  filling_ = version.filling;
   std::erase_if(earlier_, [](const auto& each) { return each.expired(); });
   if (schema_) earlier_.push_back(schema_);
   schema_ = std::move(schema);
@@ -215,6 +222,12 @@ bool ServerTable::isInPlace() {
   const auto current = schema();
   const std::lock_guard lock(mutex_);
   return !isNameTaken_ && current->identity == opened_;
+}
+
+std::uint32_t ServerTable::filling() {
+  schema();
+  const std::lock_guard lock(mutex_);
+  return filling_;
 }
 
 std::optional<std::int64_t> ServerTable::lastRow() {
@@ -296,13 +309,29 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   }
 }
 
+// False where there is no place to say so.
+bool ServerTable::beginFilling() {
+  bool isSaid = false;
+  const std::uint32_t id = id_;
+  store_->change([&](Connection& connection) {
+    if (isSaid = makeOwnTables(connection); !isSaid) return;
+    connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = 'filled' AND table_id = $1", {id});
+    connection.ask(
+        "INSERT INTO qiro_catalog.objects (kind, name, table_id, value) VALUES ('filled', md5(random()::text || "
+        "clock_timestamp()::text), $1, '')",
+        {id});
+  });
+  return isSaid;
+}
+
 bool ServerTable::takesIds(const std::function<std::int64_t()>& last) {
   const auto current = schema();
   if (store_->depth() == 0 || !current->key.isWhole()) return false;
   const auto session = store_->session();
   session->settle();
   if (!session->numbers().areUnused(*current)) return false;
-  const std::wstring refusal = whyNewIds(*session, *current, last());
+  std::wstring refusal = whyNewIds(*session, *current, last());
+  if (refusal.empty() && !beginFilling()) refusal = L"nobody could be told that its old ids mean new rows";
   if (!refusal.empty()) Losses::tell(L"its rows get new ids in '" + current->info.name + L"', as " + refusal);
   return refusal.empty();
 }

@@ -19,6 +19,7 @@ class ServerTable final : public TableStore,
   std::shared_ptr<const TableInfo> info() override;
   bool isInPlace() override;
   std::optional<std::int64_t> lastRow() override;
+  std::uint32_t filling() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;
@@ -31,6 +32,7 @@ class ServerTable final : public TableStore,
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
   bool takesIds(const std::function<std::int64_t()>& last) override;
+  bool beginFilling();
 
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;
@@ -75,6 +77,7 @@ class ServerTable final : public TableStore,
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
   std::map<ThreadNumber, std::shared_ptr<Author>> authors_;
+  std::uint32_t filling_ = 0;
   std::string version_;           // of what the schema was read from
   std::uint64_t generation_ = 0;  // of the store, when it was looked at last
   std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one

@@ -87,7 +87,9 @@ RecognisedTable::Test GeoPackageTable::recognise() {
     if (!table) return false;
     const auto known = table->store().database().guard();
     const auto current = table->schema();
-    return current->entry == entry && current->key == key && (!rows || rows->areIn(table->store(), *current));
+    if (current->entry != entry || current->key != key) return false;
+    if (rows && !rows->areAny()) return table->lastRow() == noId;  // it has been filled since
+    return !rows || rows->areIn(table->store(), *current);
   };
 }
 
@@ -136,8 +138,11 @@ bool GeoPackageTable::isSmall() {
 bool GeoPackageTable::takesIds(const std::function<std::int64_t()>&) {
   const auto lock = store_->database().guard();
   const auto current = schema();
-  return store_->depth() > 0 && !current->isView &&
-         !store_->database().prepare("SELECT 1 FROM " + identifier(current->name) + " LIMIT 1").step();
+  if (store_->depth() == 0 || current->isView ||
+      store_->database().prepare("SELECT 1 FROM " + identifier(current->name) + " LIMIT 1").step())
+    return false;
+  store_->beginFilling(name_);
+  return true;
 }
 std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this(), nullptr); }
 std::unique_ptr<RowWriter> GeoPackageTable::writerOf(const TableInfo& known) {

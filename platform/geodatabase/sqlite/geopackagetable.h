@@ -23,6 +23,7 @@ class GeoPackageTable final : public TableStore,
   bool isInPlace() override;
   Test recognise() override;
   std::optional<std::int64_t> lastRow() override;
+  std::uint32_t filling() override { return store_->fillingOf(name_); }
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   std::optional<std::int64_t> changesOfOthers() override;

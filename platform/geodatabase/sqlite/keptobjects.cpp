@@ -1,5 +1,6 @@
 // What extensions keep beside the tables of a geodatabase.
 #include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/store/deletions.h"
 
 namespace qiro::store {
 
@@ -17,7 +18,7 @@ std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   if (kind.empty() ? known_.keptKinds->empty() : !known_.keptKinds->contains(std::wstring(kind)))
     return result;
   Statement find = database_.prepare(
-      "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') ORDER BY rowid");
+      "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') AND kind <> 'filled' ORDER BY rowid");
   find.bind(1, kind);
   while (find.step())
     result.push_back({find.text(0), find.text(1), std::string(find.cell(2).data), find.text(3)});
@@ -45,6 +46,30 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
         .bind(4, Cell::bytes(object.bytes))
         .run();
   });
+}
+
+// No new version of the schema: where a trigger rolls all back, readers could not go on.
+void GeoPackageStore::beginFilling(std::wstring_view table) {
+  const auto lock = turn();
+  if (!hasOwnTables()) return void(++deletionsIn(*this, L"filled/" + std::wstring(table)));
+  together([&] {
+    known_.keptKinds.reset();
+    database_.prepare("DELETE FROM qiro_objects WHERE kind = 'filled' AND table_name = ?")
+        .bind(1, table)
+        .run();
+    database_.prepare("INSERT INTO qiro_objects VALUES ('filled', abs(random() % 4294967295) + 1, ?, x'00')")
+        .bind(1, table)
+        .run();
+  });
+}
+
+std::uint32_t GeoPackageStore::fillingOf(std::wstring_view table) {
+  const auto lock = database_.guard();
+  generationOfCall();
+  if (!hasOwnTables()) return deletionsIn(*this, L"filled/" + std::wstring(table));
+  Statement mark = database_.prepare(
+      "SELECT CAST(name AS INTEGER) FROM qiro_objects WHERE kind = 'filled' AND table_name = ?");
+  return mark.bind(1, table).step() ? static_cast<std::uint32_t>(mark.integer(0)) : 0;
 }
 
 // As the file writes it: SQLite itself takes "Été" and "été" for two names.

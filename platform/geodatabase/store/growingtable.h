@@ -11,9 +11,11 @@ class GrowingTable {
  public:
   // The greatest id by now, noId for no rows; nothing where the table's ids tell no order.
   virtual std::optional<std::int64_t> lastRow() = 0;
+  // Another number as soon as new rows have got old ids: who remembers ids from before means none of these rows.
+  virtual std::uint32_t filling() { return 0; }
   // For who brings rows with ids of their own, and has begun a transaction: whether the table has no rows, and nobody else
   // gives such ids to new ones until that ends. Where it has none and others might, a copy is told why. `last` looks for
-  // the greatest id that is to come, and is not called by all.
+  // the greatest id that is to come, and is not called by all. With true another filling has begun.
   virtual bool takesIds(const std::function<std::int64_t()>& /*last*/) { return false; }
 
  protected:

@@ -47,6 +47,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   bool recycling_;
   bool updating_;
   bool ended_ = false;
+  std::uint32_t filling_ = 0;  // of the table whose rows are changed
 };
 
 class InsertCursor final

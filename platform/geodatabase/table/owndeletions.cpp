@@ -5,6 +5,7 @@
 #include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/joinstore.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -48,7 +49,19 @@ std::size_t countOf(TableObject& table, const SortedIds& selected, std::size_t f
   return static_cast<std::size_t>(table.store().count(some));
 }
 
+std::uint32_t fillingIn(store::TableStore& table) {
+  if (const auto* const join = dynamic_cast<store::JoinStore*>(&table)) return fillingIn(join->first());
+  auto* const growing = dynamic_cast<store::GrowingTable*>(&table);
+  return growing ? growing->filling() : 0;
+}
+
 }  // namespace
+
+std::uint32_t fillingOf(TableObject& table) { return fillingIn(table.store()); }
+
+void refuseOtherFilling(TableObject& table, std::uint32_t then) {
+  if (fillingOf(table) != then) store::refuseReplaced(table.info()->name);
+}
 
 std::uint32_t deletionsOf(TableObject& table) {
   const Counts& counts = countsOf(table);
@@ -58,12 +71,13 @@ std::uint32_t deletionsOf(TableObject& table) {
 std::optional<SortedIds::Moment> momentOf(TableObject& table) {
   const auto last = lastRowOf(table.store());
   if (!last) return {};
-  return SortedIds::Moment{*last, deletionsOf(table)};
+  return SortedIds::Moment{*last, deletionsOf(table), fillingOf(table)};
 }
 
 bool areRenewed(TableObject& table, const SortedIds& selected) {
   constexpr std::size_t kFew = 100;  // mostly one of them is there
   const std::size_t all = selected.list().size();
+  if (all > 0 && selected.foundAt && selected.foundAt->filling != fillingOf(table)) return true;
   return mayBeRenewed(table, selected) && countOf(table, selected, std::min(kFew, all)) == 0 &&
          countOf(table, selected, all) == 0;
 }

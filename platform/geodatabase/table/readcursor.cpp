@@ -8,6 +8,8 @@ ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, bool recycling,
     : table_(std::move(table)), search_(std::move(search)), recycling_(recycling), updating_(updating) {
   search_.query.stable = updating;
   reader_ = table_->store().read(search_.query);
+  if (search_.filling) refuseOtherFilling(*table_, *search_.filling);
+  if (updating) filling_ = fillingOf(*table_);
 }
 
 ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, std::unique_ptr<store::RowReader> rows)
@@ -82,6 +84,7 @@ HRESULT ReadCursor::UpdateRow(IRow* row) {
   const auto own = query<RowObject>(row);
   if (!own) return reportError(E_INVALIDARG, L"The row does not come from this cursor.");
   return answer([&] {
+    refuseOtherFilling(*table_, filling_);
     own->writeChanges();
     unkept_.add(table_->workspace());
   });
@@ -93,6 +96,7 @@ HRESULT ReadCursor::DeleteRow() {
   return answer([&] {
     const std::int64_t id = row_->id();
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
+    refuseOtherFilling(*table_, filling_);
     const auto held = row_->hold(false);
     removeRows(*table_, {&id, 1});
     unkept_.add(table_->workspace());

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/store/namedfields.h"
+#include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/table/tableobject.h"
 
 namespace qiro {
@@ -14,6 +15,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
   const store::TableInfo& table = *layout->info;
   query.table = &table;
   if (ids) query.ids.emplace(ids->list().begin(), ids->list().end()), query.areKept = true;
+  if (ids && ids->foundAt) filling = ids->foundAt->filling;
   if (!filter) return;
 
   BString names, where, order;
@@ -31,6 +33,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
       refuseReplaced(set.get());
       query.areKept = true;
       SortedIds wanted = idsOf(set.get());
+      if (wanted.foundAt) filling = wanted.foundAt->filling;
       if (ids) wanted = SortedIds::combine(*ids, wanted, qiroSetIntersection);
       query.ids.emplace(wanted.list().begin(), wanted.list().end());
     }
@@ -77,6 +80,7 @@ std::vector<std::int64_t> rowsOf(TableObject& table, Search search, std::shared_
   search.query.order.clear();
   std::vector<std::int64_t> rows;
   const auto reader = table.store().read(search.query);
+  if (search.filling) refuseOtherFilling(table, *search.filling);
   while (reader->next()) {
     if (!search.passes(*reader)) continue;
     if (reader->id() == store::noId) refuseWithoutKey(info);

@@ -10,6 +10,7 @@ struct Search {
   store::RowQuery query;
   std::unique_ptr<store::ShapeTest> test;  // null when the query says it all
   std::shared_ptr<RowLayout> layout;
+  std::optional<std::uint32_t> filling;  // in which selected rows were found, where it is known
 
   // `ids` narrows the search to a selection.
   Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids = nullptr);
