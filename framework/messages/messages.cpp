@@ -267,6 +267,10 @@ const bool lossesAreHeard = [] {
     if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
       running->AddWarning(sentence.c_str());
   });
+  Losses::noteThrough([](const std::wstring& sentence) {
+    if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
+      running->AddMessage(sentence.c_str());
+  });
   return true;
 }();
 

@@ -278,7 +278,12 @@ class ParameterTest {
     ComPtr<IGPValue> known;
     utilities_.FindTableView(text, nullptr, known.out());
     if (known) return known;
-    return query<IGPValue>(elementOfName(meantName(text, currentWorkspace()).get()));
+    if (const auto found = query<IGPValue>(elementOfName(meantName(text, currentWorkspace()).get())))
+      return found;
+    // Who asks for a file reads it himself, whatever is in it.
+    const bool isFile =
+        query<IDEFile>(value) && FileExists(Place::at(text, currentWorkspace()).path().view());
+    return isFile ? ComPtr<IGPValue>(value) : nullptr;
   }
 
   // A name alone makes a value of any type: a group has layers, or is one of the map's.

@@ -9,11 +9,12 @@ namespace {
 
 thread_local Losses* current = nullptr;
 thread_local Tally* tally = nullptr;  // of who writes rows one by one
-std::atomic<void (*)(const std::wstring&)> commonTeller = nullptr;
+std::atomic<void (*)(const std::wstring&)> commonTeller = nullptr, commonNoter = nullptr;
 
 }  // namespace
 
 void Losses::tellThrough(void (*teller)(const std::wstring& sentence)) { commonTeller = teller; }
+void Losses::noteThrough(void (*teller)(const std::wstring& sentence)) { commonNoter = teller; }
 
 void Tally::add(const std::wstring& field, const std::wstring& what, const Row& row) {
   const auto known = std::ranges::find_if(
@@ -67,6 +68,10 @@ void Losses::tell(const std::wstring& clause) {
   if (current) current->list_.say(clause, current->list_.dataset_);
 }
 
+void Losses::note(const std::wstring& clause) {
+  if (current) current->list_.say(clause, current->list_.dataset_, false);
+}
+
 void Losses::missing(const std::vector<std::wstring>& things) {
   if (things.empty()) return;
   std::wstring all;
@@ -94,12 +99,12 @@ void Losses::belongs(const std::wstring& field, const std::wstring& dataset) {
   list_.owners_[field] = dataset;
 }
 
-void Losses::say(const std::wstring& clause, const std::wstring& dataset) {
+void Losses::say(const std::wstring& clause, const std::wstring& dataset, bool isLoss) {
   if (!told_.insert(clause).second) return;
   // A reason at the end brings its own full stop.
   const std::wstring sentence = dataset + L": " + clause + (clause.ends_with(L'.') ? L"" : L".");
-  if (teller_) return teller_(sentence);
-  if (const auto teller = commonTeller.load()) teller(sentence);
+  if (teller_ && isLoss) return teller_(sentence);
+  if (const auto teller = isLoss ? commonTeller.load() : commonNoter.load()) teller(sentence);
 }
 
 }  // namespace qiro

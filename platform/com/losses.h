@@ -54,6 +54,7 @@ class Losses {
 
   // Hears of what no list's own teller takes: set once, by who knows the running tool.
   static void tellThrough(void (*teller)(const std::wstring& sentence));
+  static void noteThrough(void (*teller)(const std::wstring& sentence));
 
   explicit Losses(std::wstring dataset, Teller teller = {});
   ~Losses();
@@ -104,12 +105,13 @@ class Losses {
   static bool areHeard();    // whether somebody copies: who must look for losses, looks only then
   static bool areCounted();  // or writes rows one by one
   static void tell(const std::wstring& clause);
+  static void note(const std::wstring& clause);  // what is good to know, though nothing is lost
   static void missing(const std::vector<std::wstring>& things);
   static void count(const std::wstring& field, const std::wstring& what);
   static void countRow(const std::wstring& what);
 
  private:
-  void say(const std::wstring& clause, const std::wstring& dataset);
+  void say(const std::wstring& clause, const std::wstring& dataset, bool isLoss = true);
 
   const std::wstring dataset_;
   const Teller teller_;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/geodatabase/files/texttableline.h"
+#include "platform/geodatabase/store/daysoftables.h"
 #include "platform/text/numbers.h"
 
 namespace qiro::store {
@@ -17,7 +18,12 @@ constexpr std::size_t kLines = 100;  // that tell the separator
 constexpr char kSeparators[] = {'\t', ';', ','};
 
 bool isDigit(char c) { return c >= '0' && c <= '9'; }
-bool areDigits(std::string_view text) { return !text.empty() && std::ranges::all_of(text, isDigit); }
+std::size_t digitsIn(std::string_view beginning) {
+  std::size_t count = 0;
+  while (count < beginning.size() && isDigit(beginning[count])) ++count;
+  return count;
+}
+bool areDigits(std::string_view text) { return !text.empty() && digitsIn(text) == text.size(); }
 
 bool isNumber(std::string_view text) {
   TextColumn column;
@@ -76,6 +82,18 @@ Division divisionBy(char separator, std::string_view text) {
   return division;
 }
 
+// What stands between the first two groups of thousands: nothing for any other sign.
+std::string_view markIn(std::string_view whole, char other) {
+  const std::size_t at = digitsIn(whole);
+  if (at == whole.size()) return {};
+  for (const std::string_view mark :
+       {std::string_view(&other, 1), std::string_view(" "), std::string_view("'"),
+        std::string_view("\xC2\xA0"), std::string_view("\xE2\x80\xAF"), std::string_view("\xE2\x80\x89"),
+        std::string_view("\xE2\x80\x99")})
+    if (whole.substr(at).starts_with(mark)) return whole.substr(at, mark.size());
+  return {};
+}
+
 }  // namespace
 
 char separatorIn(std::string_view beginning) {
@@ -88,19 +106,30 @@ char separatorIn(std::string_view beginning) {
   return separator;
 }
 
+std::optional<char> namedSeparator(std::string_view beginning) {
+  constexpr std::string_view words = "sep=";
+  const std::size_t end = words.size() + 1;
+  const bool isNamed = beginning.starts_with(words) && beginning.size() > end &&
+                       (beginning[end] == '\r' || beginning[end] == '\n');
+  return isNamed ? std::optional(beginning[words.size()]) : std::nullopt;
+}
+
 std::optional<std::string> withPoint(std::string_view number, DecimalSign decimal) {
   constexpr std::size_t group = 3;
-  const char sign = decimal == comma ? ',' : '.', between = decimal == comma ? '.' : ',';
+  const char sign = decimal == comma ? ',' : '.';
   std::string result;
   if (number.starts_with('-')) result = "-", number.remove_prefix(1);
   const std::size_t end = std::min(number.find(sign), number.size());
   std::string_view whole = number.substr(0, end), decimals = number.substr(end);
-  if (const std::size_t first = whole.find(between); first != whole.npos) {
-    if (first > group || whole.starts_with('0') || !areDigits(whole.substr(0, first))) return {};
+  if (const std::string_view mark = markIn(whole, decimal == comma ? '.' : ','); !mark.empty()) {
+    const auto first = static_cast<std::size_t>(mark.data() - whole.data());
+    if (first == 0 || first > group || whole.starts_with('0')) return {};
     result += whole.substr(0, first);
-    for (whole.remove_prefix(first); !whole.empty(); whole.remove_prefix(group + 1)) {
-      if (whole.size() <= group || whole[0] != between || !areDigits(whole.substr(1, group))) return {};
-      result += whole.substr(1, group);
+    for (whole.remove_prefix(first); !whole.empty(); whole.remove_prefix(group)) {
+      if (!whole.starts_with(mark)) return {};
+      whole.remove_prefix(mark.size());
+      if (whole.size() < group || !areDigits(whole.substr(0, group))) return {};
+      result += whole.substr(0, group);
     }
   }
   result += whole;
@@ -116,18 +145,48 @@ void TextColumn::add(std::string_view value) {
     const auto beginsLetter = [](char c) { return (c & 0xC0) != 0x80; };
     length_ = std::max(length_, static_cast<std::size_t>(std::ranges::count_if(value, beginsLetter)));
   }
-  if (!fits(point) && !fits(comma)) return;
+  constexpr std::size_t enough = 10'000;  // to know what most of a column of texts look like
+  const bool isOpen = !has(point, kText) || !has(comma, kText);
+  if (!isOpen && numbers_ + dates_ + others_ >= enough) return;
+  if (!isOpen && !isDigit(value[0]) && value[0] != '-') return addText(value);
   const bool hasComma = value.find(',') != value.npos;
-  if (!hasComma && value.find('.') == value.npos) {
-    const unsigned found = foundIn(value);
-    found_[0] |= found, found_[1] |= found;
-    hasWholes_ = hasWholes_ || (found & kClear);
-    return;
+  const bool hasSign = hasComma || value.find('.') != value.npos;
+  const unsigned byPoint = has(point, kText) && hasComma ? kText : foundIn(value, point);
+  const bool isCommaOpen = !has(comma, kText) || byPoint == kText;
+  const unsigned byComma = !hasSign ? byPoint : isCommaOpen ? foundIn(value, comma) : kText;
+  if (byPoint & byComma & kText) {
+    found(point) |= kText, found(comma) |= kText;
+    return addText(value);
   }
-  hasSigns_ = true;
+  ++numbers_;
+  if (!isOpen) return;
+  if (sign_.empty() && (hasSign || (byPoint & (kMarks | kRoom | kLong)))) sign_ = value;
+  hasSigns_ = hasSigns_ || hasSign;
   hasCommas_ = hasCommas_ || hasComma;
-  for (const DecimalSign decimal : {point, comma})
-    if (fits(decimal)) found(decimal) |= foundIn(value, decimal);
+  hasWholes_ = hasWholes_ || (!hasSign && (byPoint & kClear));
+  found(point) |= byPoint, found(comma) |= byComma;
+  if (!(byPoint & kFraction)) return;
+  ++fractions_, shortFractions_ += (byPoint & kShort) ? 1 : 0;
+  if (!(byPoint & kPower)) noteDecimals(value);
+}
+
+void TextColumn::addText(std::string_view value) {
+  const auto isLetter = [](char c) { return isDigit(c) || (c | 0x20) >= 'a' || (c & 0x80); };
+  if (const auto day = dayFormOf(value)) {
+    // One that tells whether a 0 is written before 7 tells more.
+    if (!isDateClear_) date_ = value, isDateClear_ = day->zeros != DayForm::Zeros::open;
+    ++dates_;
+  } else if (std::ranges::any_of(value, isLetter) && value != "\xE2\x80\x93") {  // a long dash
+    ++others_;
+  }
+  if (other_.empty()) other_ = value;
+}
+
+void TextColumn::noteDecimals(std::string_view value) {
+  const std::size_t decimals = value.size() - value.rfind('.') - 1;
+  if (decimals > 0 && decimals < fewest_.decimals) fewest_ = {decimals, std::string(value)};
+  if (value.back() == '0' && decimals > longestWithZero_.decimals)
+    longestWithZero_ = {decimals, std::string(value)};
 }
 
 unsigned TextColumn::foundIn(std::string_view number) {
@@ -135,24 +194,40 @@ unsigned TextColumn::foundIn(std::string_view number) {
   const bool isPadded = number[0] == '+' || number[0] == ' ' || number.back() == ' ' ||
                         (unsignedNumber.size() > 1 && unsignedNumber[0] == '0' && unsignedNumber[1] != '.');
   if (isPadded) return kText;
-  if (const auto whole = numberIn<std::int64_t>(number)) {
-    const bool isLong = !keepsDigits(number, static_cast<double>(*whole));
-    return kClear | (std::in_range<std::int32_t>(*whole) ? 0 : kLarge) | (isLong ? kLong : 0);
+  const std::size_t before = digitsIn(unsignedNumber);
+  if (before == unsignedNumber.size()) {
+    const auto whole = numberIn<std::int64_t>(number);
+    const auto real = whole ? std::optional(static_cast<double>(*whole)) : numberIn(number);
+    if (!real) return kText;
+    const unsigned size = !whole ? kDecimals : std::in_range<std::int32_t>(*whole) ? 0 : kLarge;
+    return kClear | size | (keepsDigits(number, *real) ? 0 : kLong);
   }
-  const auto real = numberIn(number);
-  if (!real) return kText;
-  const bool isWhole = areDigits(unsignedNumber);
-  const bool isName = std::ranges::none_of(number, isDigit);  // NAN, INF
-  return kDecimals | (isName ? 0 : kClear) | (isWhole && !keepsDigits(number, *real) ? kLong : 0);
+  constexpr std::size_t few = 3, longest = 300;
+  const bool hasPoint = unsignedNumber[before] == '.';
+  const std::string_view rest = unsignedNumber.substr(before + 1);
+  const std::size_t behind = digitsIn(rest);
+  const unsigned fraction = hasPoint ? kFraction | (behind > few ? 0 : kShort) : 0;
+  if (hasPoint && behind == rest.size() && before + behind > 0 && behind < longest)
+    return kDecimals | kClear | fraction;
+  const bool isPower = before > 0 && (unsignedNumber[before] | 0x20) == 'e';
+  if ((before > 0 && !hasPoint && !isPower) || !numberIn(number)) return kText;
+  if (std::ranges::none_of(number, isDigit)) return kDecimals;  // NAN, INF
+  return kDecimals | kClear | fraction | (isPower && behind > 0 ? kRoom : kPower);
 }
 
 unsigned TextColumn::foundIn(std::string_view value, DecimalSign decimal) {
-  const bool isInGroups = value.find(decimal == point ? ',' : '.') != value.npos;
-  if (decimal == point && !isInGroups) return foundIn(value);
+  if (decimal == point && value.find(',') == value.npos)
+    if (const unsigned found = foundIn(value); found != kText) return found;
+  if (!isDigit(value.back())) return kText;
   const auto number = withPoint(value, decimal);
   if (!number) return kText;
-  const bool hasDecimals = value.find(decimal == point ? '.' : ',') != value.npos;
-  return foundIn(*number) & ~(isInGroups && !hasDecimals ? kClear : 0);
+  const unsigned found = foundIn(*number);
+  if (found == kText || number->size() == value.size()) return found;
+  constexpr std::size_t group = 3;
+  const bool isOther = value.find(decimal == point ? ',' : '.') != value.npos;
+  const bool hasFraction = found & kFraction;
+  const bool isAmount = hasFraction || (number->size() - number->starts_with('-')) % group != 0;
+  return (found & ~(hasFraction ? 0 : kClear)) | (isOther ? kGroups : kMarks) | (isAmount ? kAmount : 0);
 }
 
 qiroFieldType TextColumn::type(DecimalSign decimal) const {
@@ -164,15 +239,33 @@ ColumnKind TextColumn::kind(DecimalSign decimal) const {
   return isBig ? ColumnKind::bigInteger : ColumnKind::plain;
 }
 
-std::vector<std::optional<DecimalSign>> decimalSigns(std::span<const TextColumn> columns, char separator) {
+std::string TextColumn::reason(bool isOfCommas) const {
+  constexpr std::size_t nearly = 9, all = 10;
+  if (!date().empty()) return date_ + " is not written like 2026-01-17";
+  if (all * numbers_ < nearly * (numbers_ + dates_ + others_)) return {};
+  if (!other_.empty()) return "'" + other_ + "' is no number";
+  if (sign_.empty()) return {};
+  if (isOfCommas && hasShortFractions() && !fits(comma))
+    return sign_ + " has a point, and the table has commas before decimals";
+  if (isCounted()) return fewest_.value + " and " + longestWithZero_.value + " may have been counted";
+  return sign_ + " may be another number, or none";
+}
+
+std::vector<ColumnReading> readingsOf(std::span<const TextColumn> columns, char separator) {
   const auto tells = [&](DecimalSign decimal, DecimalSign other) {
     return std::ranges::any_of(columns, [&](const TextColumn& column) {
       return column.hasSigns() && column.isNumber(decimal) && !column.fits(other);
     });
   };
   const bool hasPoints = tells(point, comma), hasCommas = tells(comma, point);
+  const bool isOfCommas =
+      separator != ',' && std::ranges::any_of(columns, [](const TextColumn& column) {
+        return column.hasFractions(comma) && column.isNumber(comma) && !column.fits(point);
+      });
   const auto signOf = [&](const TextColumn& column) -> std::optional<DecimalSign> {
-    if (!column.fits(comma) || !column.hasSigns()) return point;
+    if (!column.hasSigns()) return point;
+    if (!column.fits(comma))
+      return isOfCommas && column.hasShortFractions() ? std::nullopt : std::optional(point);
     if (!column.fits(point)) return comma;
     // Both fit. Between commas 1.234 is a number as it stands, unless there are clear ones with commas alone.
     if (separator == ',') return hasCommas && !hasPoints ? std::nullopt : std::optional(point);
@@ -181,16 +274,20 @@ std::vector<std::optional<DecimalSign>> decimalSigns(std::span<const TextColumn>
     const bool areThousands = hasPoints && column.hasWholes() && !column.hasCommas();
     return areThousands ? std::nullopt : std::optional(hasPoints ? point : comma);
   };
-  std::vector<std::optional<DecimalSign>> signs;
+  std::vector<ColumnReading> readings;
   for (const TextColumn& column : columns) {
     std::optional<DecimalSign> sign = signOf(column);
-    // Where commas separate, 3,5 is a list or a pair as often as a number.
-    const bool isTorn = separator == ',' && (column.hasCommas() || sign == comma);
-    if (sign && (isTorn || !column.isNumber(*sign) || column.type(*sign) == qiroFieldTypeString))
-      sign.reset();
-    signs.push_back(sign);
+    // Where commas separate, 3,5 is a list or a pair as often as a number, and 1,234 only beside 56.7 one.
+    const bool isTorn =
+        separator == ',' &&
+        (sign == comma || (column.hasCommas() && (column.fits(comma) || !column.hasFractions(point))));
+    const bool isText =
+        sign && (isTorn || !column.isNumber(*sign) || column.hasRooms(*sign) ||
+                 (sign == point && column.isCounted()) || column.type(*sign) == qiroFieldTypeString);
+    if (isText) sign.reset();
+    readings.push_back({sign, sign ? std::string() : column.reason(isOfCommas)});
   }
-  return signs;
+  return readings;
 }
 
 }  // namespace qiro::store

@@ -198,12 +198,14 @@ void TextRows::refuse(const std::wstring& reason) const {
 void TextRows::findRows() {
   FileWindow file(*file_);
   const std::uint64_t size = file_->size();
-  const std::uint64_t start = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
+  std::uint64_t start = size >= 3 && file.read(0, 3) == "\xEF\xBB\xBF" ? 3 : 0;
   const std::string_view beginning = file.read(start, std::min<std::uint64_t>(kBlock, size - start));
   if (beginning.starts_with("!table"))  // files of maps end in ".tab" too
     refuse(L"describes other files and holds no rows: convert them to a GeoPackage.");
   const bool isOfTabs = String(source_->path()).EndsWithNoCase(L".tab");
-  separator_ = isOfTabs ? '\t' : separatorIn(beginning);
+  const std::optional<char> named = namedSeparator(beginning);
+  separator_ = named ? *named : isOfTabs ? '\t' : separatorIn(beginning);
+  if (named) start += std::string_view("sep=;").size();
 
   std::vector<std::string> names;
   std::vector<TextColumn> columns;
@@ -238,26 +240,30 @@ void TextRows::findRows() {
 }
 
 void TextRows::addFields(std::span<const std::string> names, std::span<const TextColumn> columns) {
-  const std::vector<std::optional<DecimalSign>> signs = decimalSigns(columns, separator_);
+  const std::vector<ColumnReading> readings = readingsOf(columns, separator_);
   std::vector<std::wstring> fieldNames{info_->fields[0].name};
   for (const std::string& name : names) fieldNames.push_back(fromUtf8(name));
   makeDistinct(fieldNames);
   for (std::size_t i = 0; i < columns.size(); ++i) {
     const TextColumn& column = columns[i];
     FieldInfo field;
+    const std::optional<DecimalSign> sign = readings[i].decimal;
     field.name = fieldNames[i + 1];
-    if (signs[i]) {
-      field.type = column.type(*signs[i]);
-      field.column = column.kind(*signs[i]);
+    if (sign) {
+      field.type = column.type(*sign);
+      field.column = column.kind(*sign);
     } else {
       // What a file has today does not limit what next month's will have.
       field.type = qiroFieldTypeString;
       field.length = kAnyLength;
       field.precision = static_cast<std::int32_t>(std::max<std::size_t>(column.length(), 1));
+      field.writtenDate = fromUtf8(column.date());
     }
     info_->fields.push_back(std::move(field));
-    const bool isPlain = signs[i] == DecimalSign::point && !column.hasCommas();
-    decimals_.push_back(isPlain ? std::nullopt : signs[i]);
+    const bool isPlain = sign == DecimalSign::point && !column.hasGroups(DecimalSign::point);
+    decimals_.push_back(isPlain ? std::nullopt : sign);
+    if (!readings[i].reason.empty())
+      left_.push_back(L"'" + fieldNames[i + 1] + L"' is text, as " + fromUtf8(readings[i].reason));
   }
 }
 
@@ -269,6 +275,7 @@ void TextRows::tellNumbers() const {
     const std::wstring written = sign == DecimalSign::comma ? L"1.234,5" : L"1,234.5";
     if (!names.empty()) Losses::tell(L"numbers like " + written + L" became 1234.5 in " + names);
   }
+  for (const std::wstring& column : left_) Losses::note(column);
 }
 
 bool TextRows::isUpToDate() const {

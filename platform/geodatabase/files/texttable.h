@@ -48,6 +48,7 @@ class TextRows {
   std::vector<std::string> samples_;   // by which they are recognised
   std::shared_ptr<TableInfo> info_;
   std::vector<std::optional<DecimalSign>> decimals_;
+  std::vector<std::wstring> left_;  // what is told of columns of texts that look like numbers or dates
 };
 
 class TextTable final : public TableStore {

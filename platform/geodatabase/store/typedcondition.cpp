@@ -12,6 +12,7 @@
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/comparednumbers.h"
 #include "platform/geodatabase/store/conditionwords.h"
+#include "platform/geodatabase/store/daysoftables.h"
 #include "platform/geodatabase/store/usersclock.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -233,9 +234,25 @@ class Typing {
     } else if (has(Type::truth)) {
       for (Expression* const value : values) makeTruth(*value);
     } else {
-      for (std::size_t i = 1; i < values.size(); ++i)
+      for (std::size_t i = 1; i < values.size(); ++i) {
+        refuseDays(*values[0], *values[i], by), refuseDays(*values[i], *values[0], by);
         compareNumbers(foundBy(*values[0]), foundBy(*values[i]), by, words_);
+      }
     }
+  }
+  // Letter by letter 21.01.2026 comes behind 2026-01-15, and 17.01.2026 before it.
+  void refuseDays(const Expression& field, const Expression& other, By by) const {
+    const FieldInfo* const info = field.kind == Kind::column ? infoOf(field) : nullptr;
+    if (!info || info->writtenDate.empty()) return;
+    if (by == By::order)
+      refuse(written(field) + L" has dates like '" + info->writtenDate +
+             L"' as texts, and cannot be compared with " + written(other) +
+             L": their letters are not in the order of days.");
+    if (other.kind != Kind::text) return;
+    const auto own = dayFormOf(toUtf8(info->writtenDate)), form = dayFormOf(toUtf8(other.text));
+    if (isDate(other.text) || (form && own && form->isOther(*own)))
+      refuse(written(field) + L" has dates like '" + info->writtenDate + L"' as texts: write " +
+             written(other) + L" like them.");
   }
 
   // Where the first moment of a month counts, the month says it.
@@ -317,10 +334,14 @@ class Typing {
       moment.parts.push_back(leaf(Kind::number, std::to_wstring(secondsOf(zone_))));
     return moment;
   }
-  ColumnKind kindOf(const Expression& column) const {
+  const FieldInfo* infoOf(const Expression& column) const {
     const TableInfo* const table = tableOf(column);
     const std::int32_t at = table ? table->find(column.name.back()) : -1;
-    return at < 0 ? ColumnKind::plain : table->fields[static_cast<std::size_t>(at)].column;
+    return at < 0 ? nullptr : &table->fields[static_cast<std::size_t>(at)];
+  }
+  ColumnKind kindOf(const Expression& column) const {
+    const FieldInfo* const info = infoOf(column);
+    return info ? info->column : ColumnKind::plain;
   }
 
   // What was compared or counted is decided.

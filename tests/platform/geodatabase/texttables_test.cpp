@@ -1,6 +1,7 @@
 // What people mean by the signs in their text tables.
 #include <fstream>
 
+#include "platform/com/losses.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 #include "tests/support/geodatabase.h"
@@ -15,13 +16,17 @@ struct Case {
 
 class TextTables : public ::testing::Test {
  protected:
-  std::string valuesIn(const std::string& bytes, const wchar_t* name = L"table.csv") {
+  ComPtr<ITable> tableOf(const std::string& bytes, const wchar_t* name = L"table.csv") {
     std::ofstream(folder.path() / name, std::ios::binary) << bytes;
     ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;
     EXPECT_OK(create<IWorkspaceFactory>(CLSID_TextFileWorkspaceFactory)
                   ->OpenFromFile(folder.path().wstring().c_str(), 0, workspace.out()));
     EXPECT_OK(query<IFeatureWorkspace>(workspace)->OpenTable(name, table.out()));
+    return table;
+  }
+  std::string valuesIn(const std::string& bytes, const wchar_t* name = L"table.csv") {
+    const ComPtr<ITable> table = tableOf(bytes, name);
     ComPtr<IFields> fields;
     std::int32_t count = 0;
     EXPECT_OK(table->get_Fields(fields.out()));
@@ -88,6 +93,117 @@ TEST_F(TextTables, TellByAllColumnsWhichSignStandsBeforeDecimals) {
       {"Ort,Ew,ha|A,1.234,\"9,5\"", "'A'; '1.234'; '9,5'"},
   };
   for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
+}
+
+TEST_F(TextTables, HaveOneSignBeforeDecimals) {
+  const Case cases[] = {
+      {"Pos;Preis|1.1;3,50|1.10;980,00", "'1.1' '1.10'; 3.5 980"},
+      {"Beginn;kg|10.30;5,5|11.45;6,5", "'10.30' '11.45'; 5.5 6.5"},
+      {"dt;kg|-1.5;5,5|12345.5;6,5", "'-1.5' '12345.5'; 5.5 6.5"},
+      {"lat;kg|43.070321;5,5|42.9;6,5|42.125437;7", "43.070321 42.9 42.125437; 5.5 6.5 7"},
+      {"Pos;kg;Ew|1.1;5,5;1.250|1.2;6,5;640", "'1.1' '1.2'; 5.5 6.5; '1.250' '640'"},
+      {"Pos,kg|1.1,\"5,5\"|1.2,\"6,5\"", "1.1 1.2; '5,5' '6,5'"},
+  };
+  for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
+}
+
+TEST_F(TextTables, KeepWhatWasCountedOrNamed) {
+  const Case cases[] = {
+      {"Device,Version|A,2.9|B,2.10", "'A' 'B'; '2.9' '2.10'"},
+      {"id,x|1,1.05|2,2.5|3,2.50", "1 2 3; '1.05' '2.5' '2.50'"},
+      {"id,price|1,2.50|2,3|3,12.75", "1 2 3; 2.5 3 12.75"},
+      {"id,x|1,7.0|2,7.25", "1 2; 7 7.25"},
+      {"id;x|1;2,5|2;2,50", "1 2; 2.5 2.5"},
+      {"Raum;m2|1E02;12,5|10E1;8,5", "'1E02' '10E1'; 12.5 8.5"},
+      {"id,x|1,1e+05|2,2.5E-3", "1 2; 100000 0.0025"},
+      {"id,x|1,2e3|2,0.5", "1 2; 2000 0.5"},
+  };
+  for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
+}
+
+TEST_F(TextTables, HaveMarksBetweenThousandsWhereDecimalsAre) {
+  const Case cases[] = {
+      {"Ort;kg|A;1 050|B;120,5|C;87", "'A' 'B' 'C'; 1050 120.5 87"},
+      {"Ort;kg|A;1\xC2\xA0"
+       "050,25|B;1\xE2\x80\xAF"
+       "050",
+       "'A' 'B'; 1050.25 1050"},
+      {"Ort;kg|A;1'050.50|B;120", "'A' 'B'; 1050.5 120"},
+      {"Ort,kg|A,\"1,050\"|B,120.5", "'A' 'B'; 1050 120.5"},
+      {"Ort;kg|A;1.250,00|B;12500,50", "'A' 'B'; 1250 12500.5"},
+      {"Ort;kg|A;1 05|B;120,5", "'A' 'B'; '1 05' '120,5'"},
+      {"Ort;Ew|A;1 050|B;120", "'A' 'B'; '1 050' '120'"},
+      {"Tel;n|777 123 456;1|112;2", "'777 123 456' '112'; 1 2"},
+      {"Tel;n|777.123.456;1|112;2", "'777.123.456' '112'; 1 2"},
+      {"id,near,x|1,\"102,109\",0.5|2,103,1.5", "1 2; '102,109' '103'; 0.5 1.5"},
+      {"id;near|1;102,109,117|2;103", "1 2; '102,109,117' '103'"},
+      {"sep=;|a;b|1;2,5", "1; 2.5"},
+  };
+  for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
+}
+
+// What copies a table, tells it.
+TEST_F(TextTables, TellWhyTextsAreNoNumbers) {
+  static std::string told;
+  Losses::noteThrough([](const std::wstring& sentence) { told += toUtf8(sentence); });
+  const struct {
+    const char *lines, *told;
+  } cases[] = {
+      {"id,x|1,1.9|2,1.10", "t: 'x' is text, as 1.9 and 1.10 may have been counted."},
+      {"id,x|1,-|2,3|3,4", "t: 'x' is text, as '-' is no number."},
+      {"id,x|1,3|2,\xE2\x80\x93|3,4", "t: 'x' is text, as '\xE2\x80\x93' is no number."},
+      {"x|1|2|3|4|5|6|7|8|9|k. A.", "t: 'x' is text, as 'k. A.' is no number."},
+      {"x|1|2|3|4|5|6|7|8|k. A.", ""},
+      {"x;kg|10.30;9,5", "t: 'x' is text, as 10.30 has a point, and the table has commas before decimals."},
+      {"x;n|1.234;1|567;2", "t: 'x' is text, as 1.234 may be another number, or none."},
+      {"x;n|17.01.2026;1|-;2", "t: 'x' is text, as 17.01.2026 is not written like 2026-01-17."},
+      {"x;n|2026-01-17;1|Ulm;2", ""},
+      {"zip;street;n|01067;2 Long Lane;1|81667;7a;2", ""},
+  };
+  for (const auto& each : cases) {
+    told.clear();
+    const ComPtr<ITable> table = tableOf(linesOf(each.lines));
+    Losses losses(L"t");
+    columnOf(*table, 1), columnOf(*table, 1);
+    losses.done();
+    EXPECT_EQ(told, each.told) << each.lines;
+  }
+  Losses::noteThrough(nullptr);
+}
+
+TEST_F(TextTables, HaveNoOrderOfDaysAmongTexts) {
+  const struct {
+    const char *values, *condition;
+    bool isRefused;
+  } cases[] = {
+      {"17.01.2026|18.01.2026", "x >= '2026-01-15'", true},
+      {"17.01.2026|-|k. A.|18.01.2026", "x < '18.01.2026'", true},
+      {"17.01.2026|18.01.2026", "x BETWEEN '17.01.2026' AND '18.01.2026'", true},
+      {"17.01.2026|18.01.2026", "x = '2026-01-17'", true},
+      {"17.01.2026|18.01.2026", "x = '17/01/2026'", true},
+      {"17.01.2026|18.01.2026", "x = '17.1.2026'", true},
+      {"17.01.2026|18.01.2026", "x IN ('17.01.26')", true},
+      {"17.01.2026|18.01.2026", "x = '17.01.2026'", false},
+      {"17.01.2026|18.01.2026", "x <> '' AND x LIKE '%.2026' AND x <> '-'", false},
+      {"17. 1. 2026|18. 1. 2026", "x > '17. 1. 2026'", true},
+      {"17/01/2026|18/01/2026", "x > '17/01/2026'", true},
+      {"1/17/26|11/18/26", "x > '1/17/26'", true},
+      {"2026/01/17|2026/01/18", "x > '2026-01-17'", true},
+      {"2026.01.17.|2026.01.18.", "x > '2026-01-17'", true},
+      {"17.01.2026 10:30|18.01.2026 9:15", "x > '2026-01-17'", true},
+      {"2026-01-17|2026-01-18", "x > '2026-01-17'", false},
+      {"1.2.10|1.2.11", "x > '1.2.10'", false},
+      {"Ulm|Au|17.01.2026", "x > 'Au'", false},
+  };
+  for (const auto& each : cases) {
+    const ComPtr<ITable> table = tableOf(linesOf("x|" + std::string(each.values) + "|"));
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    const std::wstring condition = fromUtf8(each.condition);
+    const bool isRefused = FAILED(table->Search(where(condition.c_str()).get(), VARIANT_TRUE, rows.out())) ||
+                           FAILED(rows->NextRow(row.out()));
+    EXPECT_EQ(isRefused, each.isRefused) << each.values << " " << each.condition << " " << pendingError();
+  }
 }
 
 TEST_F(TextTables, LeaveAsTextsWhatWouldNotComeOutAsItWentIn) {
