@@ -263,14 +263,15 @@ const ClassRegistration listClass = registerClass<GPMessages>(CLSID_GPMessages, 
 
 // Whatever copies below a running tool, its user hears what the copy cannot take along.
 const bool lossesAreHeard = [] {
-  Losses::tellThrough([](const std::wstring& sentence) {
-    if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
-      running->AddWarning(sentence.c_str());
-  });
-  Losses::noteThrough([](const std::wstring& sentence) {
-    if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
-      running->AddMessage(sentence.c_str());
-  });
+  Losses::tellThrough(
+      [](const std::wstring& sentence) {
+        if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
+          running->AddWarning(sentence.c_str());
+      },
+      [](const std::wstring& sentence) {
+        if (IGPMessages* const running = RunningMessages::orRunning(nullptr))
+          running->AddMessage(sentence.c_str());
+      });
   return true;
 }();
 

@@ -9,12 +9,14 @@ namespace {
 
 thread_local Losses* current = nullptr;
 thread_local Tally* tally = nullptr;  // of who writes rows one by one
-std::atomic<void (*)(const std::wstring&)> commonTeller = nullptr, commonNoter = nullptr;
+std::atomic<void (*)(const std::wstring&)> commonTeller = nullptr, commonNoteTeller = nullptr;
 
 }  // namespace
 
-void Losses::tellThrough(void (*teller)(const std::wstring& sentence)) { commonTeller = teller; }
-void Losses::noteThrough(void (*teller)(const std::wstring& sentence)) { commonNoter = teller; }
+void Losses::tellThrough(void (*losses)(const std::wstring& sentence),
+                         void (*notes)(const std::wstring& sentence)) {
+  commonTeller = losses, commonNoteTeller = notes;
+}
 
 void Tally::add(const std::wstring& field, const std::wstring& what, const Row& row) {
   const auto known = std::ranges::find_if(
@@ -42,9 +44,10 @@ std::vector<Tally::Told> Tally::take() {
   return all;
 }
 
-Losses::Losses(std::wstring dataset, Teller teller)
+Losses::Losses(std::wstring dataset, Teller losses, Teller notes)
     : dataset_(std::move(dataset)),
-      teller_(std::move(teller)),
+      teller_(std::move(losses)),
+      noteTeller_(std::move(notes)),
       outer_(std::exchange(current, this)),
       list_(outer_ && outer_->dataset_ == dataset_ ? outer_->list_ : *this) {}
 
@@ -69,7 +72,7 @@ void Losses::tell(const std::wstring& clause) {
 }
 
 void Losses::note(const std::wstring& clause) {
-  if (current) current->list_.say(clause, current->list_.dataset_, false);
+  if (current) current->list_.say(clause, current->list_.dataset_, Kind::note);
 }
 
 void Losses::missing(const std::vector<std::wstring>& things) {
@@ -99,12 +102,16 @@ void Losses::belongs(const std::wstring& field, const std::wstring& dataset) {
   list_.owners_[field] = dataset;
 }
 
-void Losses::say(const std::wstring& clause, const std::wstring& dataset, bool isLoss) {
+void Losses::say(const std::wstring& clause, const std::wstring& dataset, Kind kind) {
   if (!told_.insert(clause).second) return;
   // A reason at the end brings its own full stop.
   const std::wstring sentence = dataset + L": " + clause + (clause.ends_with(L'.') ? L"" : L".");
-  if (teller_ && isLoss) return teller_(sentence);
-  if (const auto teller = isLoss ? commonTeller.load() : commonNoter.load()) teller(sentence);
+  const bool isNote = kind == Kind::note;
+  if (teller_ || noteTeller_) {
+    if (const Teller& own = isNote ? noteTeller_ : teller_) own(sentence);
+  } else if (const auto common = (isNote ? commonNoteTeller : commonTeller).load()) {
+    common(sentence);
+  }
 }
 
 }  // namespace qiro

@@ -4,6 +4,7 @@
 //   Losses losses(L"roads");                           // until the end of the copy
 //   const Losses::Row at([&] { return idOf(row); });   // while rows are gone through
 //   Losses::missing({L"the trigger 'noted'"});         // told at once
+//   Losses::note(L"'kg' is text, as '-' is no number"); // too, as a message and no warning
 //   Losses::count(L"name", L"cut to 254 bytes");       // told by done
 //   losses.done();
 //
@@ -52,11 +53,13 @@ class Losses {
  public:
   using Teller = std::function<void(const std::wstring& sentence)>;
 
-  // Hears of what no list's own teller takes: set once, by who knows the running tool.
-  static void tellThrough(void (*teller)(const std::wstring& sentence));
-  static void noteThrough(void (*teller)(const std::wstring& sentence));
+  // Hear of losses, and of what is good to know though nothing is lost, where a list has no teller of its own: set once,
+  // by who knows the running tool.
+  static void tellThrough(void (*losses)(const std::wstring& sentence),
+                          void (*notes)(const std::wstring& sentence) = nullptr);
 
-  explicit Losses(std::wstring dataset, Teller teller = {});
+  // One with a teller of its own tells its notes only where it has one for them, too.
+  explicit Losses(std::wstring dataset, Teller losses = {}, Teller notes = {});
   ~Losses();
   Losses(const Losses&) = delete;
   Losses& operator=(const Losses&) = delete;
@@ -105,16 +108,17 @@ class Losses {
   static bool areHeard();    // whether somebody copies: who must look for losses, looks only then
   static bool areCounted();  // or writes rows one by one
   static void tell(const std::wstring& clause);
-  static void note(const std::wstring& clause);  // what is good to know, though nothing is lost
+  static void note(const std::wstring& clause);
   static void missing(const std::vector<std::wstring>& things);
   static void count(const std::wstring& field, const std::wstring& what);
   static void countRow(const std::wstring& what);
 
  private:
-  void say(const std::wstring& clause, const std::wstring& dataset, bool isLoss = true);
+  enum class Kind : std::uint8_t { loss, note };
+  void say(const std::wstring& clause, const std::wstring& dataset, Kind kind = Kind::loss);
 
   const std::wstring dataset_;
-  const Teller teller_;
+  const Teller teller_, noteTeller_;
   Losses* const outer_;
   Losses& list_;  // this one, or the one around it that is about the same data
   Tally::Row row_;

@@ -155,7 +155,8 @@ class CopyDelete {
 HRESULT CopyDelete::run() {
   RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(call_.cancel, call_.messages));
   RETURN_IF_FAILED(openInput());
-  if (!call_.deleteRows) losses_.emplace(datasetNameOf(input_.get()), warningsTo(call_.messages));
+  if (!call_.deleteRows)
+    losses_.emplace(datasetNameOf(input_.get()), warningsTo(call_.messages), notesTo(call_.messages));
   RETURN_IF_FAILED(findOutput());
   RETURN_IF_FAILED(checkPair());
   if (!call_.deleteRows) return copyChosen();

@@ -249,6 +249,10 @@ Losses::Teller warningsTo(IGPMessages* messages) {
   if (!messages) return {};
   return [messages](const std::wstring& sentence) { messages->AddWarning(sentence.c_str()); };
 }
+Losses::Teller notesTo(IGPMessages* messages) {
+  if (!messages) return {};
+  return [messages](const std::wstring& sentence) { messages->AddMessage(sentence.c_str()); };
+}
 
 HRESULT PerformCopyRows(const CopyTask& task) {
   if (!task.input || !task.output) return E_POINTER;
@@ -256,7 +260,8 @@ HRESULT PerformCopyRows(const CopyTask& task) {
   const bool attachments =
       GPFunctionBase::GetBooleanEnv(task.environments, GPEnvConstants::c_maintainAttachments) &&
       hasAttachments(task.input);
-  Losses losses(datasetNameOf(query<IDataset>(task.input).get()), warningsTo(task.messages));
+  Losses losses(datasetNameOf(query<IDataset>(task.input).get()), warningsTo(task.messages),
+                notesTo(task.messages));
   CopyRun copy(task, attachments, attachments || !globalIds.IsEmpty());
   const HRESULT copied = copy.run();
   if (SUCCEEDED(copied)) losses.done();

@@ -41,5 +41,6 @@ HRESULT CopyOtherRows(IGPValue* input, CopyTask task);
 
 // What a copy cannot take along goes to the caller's messages; without any, the running tool's user hears it.
 Losses::Teller warningsTo(IGPMessages* messages);
+Losses::Teller notesTo(IGPMessages* messages);  // what is good to know, though nothing is lost
 
 }  // namespace qiro

@@ -144,8 +144,8 @@ TEST_F(TextTables, HaveMarksBetweenThousandsWhereDecimalsAre) {
 
 // What copies a table, tells it.
 TEST_F(TextTables, TellWhyTextsAreNoNumbers) {
-  static std::string told;
-  Losses::noteThrough([](const std::wstring& sentence) { told += toUtf8(sentence); });
+  std::string told;
+  const auto hear = [&](const std::wstring& sentence) { told += toUtf8(sentence); };
   const struct {
     const char *lines, *told;
   } cases[] = {
@@ -163,12 +163,11 @@ TEST_F(TextTables, TellWhyTextsAreNoNumbers) {
   for (const auto& each : cases) {
     told.clear();
     const ComPtr<ITable> table = tableOf(linesOf(each.lines));
-    Losses losses(L"t");
+    Losses losses(L"t", {}, hear);
     columnOf(*table, 1), columnOf(*table, 1);
     losses.done();
     EXPECT_EQ(told, each.told) << each.lines;
   }
-  Losses::noteThrough(nullptr);
 }
 
 TEST_F(TextTables, HaveNoOrderOfDaysAmongTexts) {
