@@ -275,15 +275,18 @@ class ParameterTest {
     const String text = textOf(value);
     const bool isKnown = isDescribed(value) || layerObjectOf(value) || isGroup(value);
     if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;
+    if (isFileToRead(value)) return value;
     ComPtr<IGPValue> known;
     utilities_.FindTableView(text, nullptr, known.out());
     if (known) return known;
-    if (const auto found = query<IGPValue>(elementOfName(meantName(text, currentWorkspace()).get())))
-      return found;
-    // Who asks for a file reads it himself, whatever is in it.
-    const bool isFile =
-        query<IDEFile>(value) && FileExists(Place::at(text, currentWorkspace()).path().view());
-    return isFile ? ComPtr<IGPValue>(value) : nullptr;
+    return query<IGPValue>(elementOfName(meantName(text, currentWorkspace()).get()));
+  }
+
+  // Who asks for a file reads it himself, whatever is in it.
+  static bool isFileToRead(IGPValue* value) {
+    if (!query<IDEFile>(value)) return false;
+    const String path = Place::at(textOf(value), currentWorkspace()).path();
+    return FileExists(path.view()) && !isFolder(path.view());
   }
 
   // A name alone makes a value of any type: a group has layers, or is one of the map's.

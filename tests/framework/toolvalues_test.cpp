@@ -245,6 +245,9 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
   std::ofstream(folder.path() / "a.geojson") << "{}";
   test::copyData("shapefiles/russian", folder.path());
   std::filesystem::copy_file(file(), folder.path() / "copy.gpkg");
+  std::ofstream(folder.path() / "western.txt") << "caf\xE9\n";
+  std::ofstream(folder.path() / "letter.txt") << "Dear Anna,\n\nthe roads, towns and rivers are done.\n";
+  std::ofstream(folder.path() / "empty.csv");
   const std::wstring csv = folder.file(L"list.csv"), plain = folder.path().wstring();
   Given::work = [](IArray*, IGPEnvironmentManager*) {};
   const auto group = create<ILayer>(CLSID_GroupLayer);
@@ -260,6 +263,9 @@ TEST_F(ToolValues, AreDataOfTheRightKind) {
       {L"GPTableView", csv, ""},
       {L"DEFile", csv, ""},
       {L"DEFile", folder.file(L"copy.gpkg"), ""},
+      {L"DEFile", folder.file(L"western.txt"), ""},
+      {L"DEFile", folder.file(L"letter.txt"), ""},
+      {L"DEFile", folder.file(L"empty.csv"), ""},
       {L"DEFile", plain, "100/591 The value of in must be of type File."},
       {L"DETable", folder.file(L"russian.dbf"), ""},
       {L"GPTableView", folder.file(L"russian.dbf"), ""},
