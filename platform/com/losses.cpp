@@ -55,6 +55,7 @@ Losses::~Losses() { current = outer_; }
 
 bool Losses::areHeard() { return current; }
 bool Losses::areCounted() { return current || tally; }
+bool Losses::areOf(const std::wstring& dataset) { return current && current->dataset_ == dataset; }
 
 Losses::Row::Row(Tally::Row number) : list_(current ? &current->list_ : nullptr) {
   if (list_) outer_ = std::exchange(list_->row_, std::move(number));

@@ -107,6 +107,8 @@ class Losses {
 
   static bool areHeard();    // whether somebody copies: who must look for losses, looks only then
   static bool areCounted();  // or writes rows one by one
+  // Whether they are this table's, and not those of a join or of points that are made from it.
+  static bool areOf(const std::wstring& dataset);
   static void tell(const std::wstring& clause);
   static void note(const std::wstring& clause);
   static void missing(const std::vector<std::wstring>& things);

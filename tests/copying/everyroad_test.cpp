@@ -179,6 +179,26 @@ TEST_P(EveryRoad, BringsEverythingOrTellsWhatIsMissing) {
   EXPECT_EQ(run(script() + "compare < '" + (folder.path() / "pairs").string() + "' 2>&1"), "");
 }
 
+// Positions and dates of a text table stay texts, though they look like numbers.
+TEST_P(EveryRoad, TellsOnceWhichColumnsStayTexts) {
+  std::ofstream(folder.path() / "made" / "works.csv")
+      << "Pos;Preis;Tag\n1.1;3,50;17.01.2026\n1.10;980,00;18.01.2026\n";
+  messages->Clear();
+  const RunningMessages running(messages.get());
+  const auto target = openTarget();
+  ASSERT_OK(copyBy(GetParam().road, {L"", L"works.csv", "", false}, L"works", *target)) << told();
+  std::string texts;
+  std::istringstream lines(told());
+  for (std::string line; std::getline(lines, line);)
+    if (line.find("is text") != std::string::npos) texts += line.substr(0, line.find(", as")) + "\n";
+  EXPECT_EQ(texts, "works.csv: 'Pos' is text\nworks.csv: 'Tag' is text\n") << told();
+  ComPtr<ITable> copy;
+  ASSERT_OK(query<IFeatureWorkspace>(target)->OpenTable(
+      GetParam().target == Target::folder ? L"works.dbf" : L"works", copy.out()));
+  EXPECT_EQ(count(copy.get(), where(L"Tag > '2026-01-15'").get()), 0) << "a copy compares letters";
+  if (GetParam().target == Target::memory) query<IDataset>(copy)->Delete();  // which others share
+}
+
 // A geodatabase becomes one of another kind, and a folder its datasets.
 class WholeWorkspaces : public EveryRoad {};
 INSTANTIATE_TEST_SUITE_P(Roads, WholeWorkspaces,

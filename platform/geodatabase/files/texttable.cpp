@@ -7,6 +7,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/files/texttableline.h"
+#include "platform/geodatabase/files/texttableseparator.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/anylength.h"
@@ -91,6 +92,22 @@ void makeDistinct(std::vector<std::wstring>& names) {
   }
 }
 
+FieldInfo numberField(const ColumnNumbers& numbers) {
+  FieldInfo field;
+  field.type = numbers.type();
+  field.column = numbers.kind();
+  return field;
+}
+FieldInfo textField(const TextColumn& column) {
+  FieldInfo field;
+  field.type = qiroFieldTypeString;
+  // What a file has today does not limit what next month's will have.
+  field.length = kAnyLength;
+  field.precision = static_cast<std::int32_t>(std::max<std::size_t>(column.length(), 1));
+  field.writtenDate = fromUtf8(column.date());
+  return field;
+}
+
 // Takes each line that is not empty, with the place where it begins. `line` has its values.
 void forEachLine(FileWindow& file, std::uint64_t at, std::uint64_t size, TextTableLine& line,
                  const auto& take) {
@@ -115,7 +132,7 @@ class TextReader final : public RowReader {
         file_(rows_->file()),
         line_(rows_->separator()),
         filter_(*rows_->info(), query) {
-    if (Losses::areHeard()) rows_->tellNumbers();
+    if (Losses::areHeard()) rows_->tellReadings(query.fields);
     if (filter_.hasOrder()) {
       while (findNext()) filter_.note(row_, [this](std::int32_t field) { return cell(field); });
       order_ = filter_.idsInOrder();
@@ -140,7 +157,7 @@ class TextReader final : public RowReader {
     if (rows_->info()->fields[static_cast<std::size_t>(field)].type == qiroFieldTypeString)
       return Cell::text(text);
     const auto decimal = rows_->decimalIn(index);
-    return decimal ? number(withPoint(text, *decimal).value_or("")) : number(text);
+    return decimal ? number(withPoint(text, *decimal)) : number(text);
   }
 
  private:
@@ -203,9 +220,9 @@ void TextRows::findRows() {
   if (beginning.starts_with("!table"))  // files of maps end in ".tab" too
     refuse(L"describes other files and holds no rows: convert them to a GeoPackage.");
   const bool isOfTabs = String(source_->path()).EndsWithNoCase(L".tab");
-  const std::optional<char> named = namedSeparator(beginning);
-  separator_ = named ? *named : isOfTabs ? '\t' : separatorIn(beginning);
-  if (named) start += std::string_view("sep=;").size();
+  const std::optional<NamedSeparator> named = namedSeparator(beginning);
+  separator_ = named ? named->sign : isOfTabs ? '\t' : separatorIn(beginning);
+  if (named) start += named->length;
 
   std::vector<std::string> names;
   std::vector<TextColumn> columns;
@@ -245,37 +262,30 @@ void TextRows::addFields(std::span<const std::string> names, std::span<const Tex
   for (const std::string& name : names) fieldNames.push_back(fromUtf8(name));
   makeDistinct(fieldNames);
   for (std::size_t i = 0; i < columns.size(); ++i) {
-    const TextColumn& column = columns[i];
-    FieldInfo field;
-    const std::optional<DecimalSign> sign = readings[i].decimal;
-    field.name = fieldNames[i + 1];
-    if (sign) {
-      field.type = column.type(*sign);
-      field.column = column.kind(*sign);
-    } else {
-      // What a file has today does not limit what next month's will have.
-      field.type = qiroFieldTypeString;
-      field.length = kAnyLength;
-      field.precision = static_cast<std::int32_t>(std::max<std::size_t>(column.length(), 1));
-      field.writtenDate = fromUtf8(column.date());
-    }
-    info_->fields.push_back(std::move(field));
-    const bool isPlain = sign == DecimalSign::point && !column.hasGroups(DecimalSign::point);
+    const auto& [sign, reason] = readings[i];
+    info_->fields.push_back(sign ? numberField(columns[i].by(*sign)) : textField(columns[i]));
+    info_->fields.back().name = fieldNames[i + 1];
+    const bool isPlain = sign == DecimalSign::point && !columns[i].by(*sign).haveMarks();
     decimals_.push_back(isPlain ? std::nullopt : sign);
-    if (!readings[i].reason.empty())
-      left_.push_back(L"'" + fieldNames[i + 1] + L"' is text, as " + fromUtf8(readings[i].reason));
+    reasons_.push_back(fromUtf8(reason));
   }
 }
 
-void TextRows::tellNumbers() const {
+void TextRows::tellReadings(std::span<const std::int32_t> wanted) const {
+  const std::wstring of = Losses::areOf(info_->name) ? L"" : L" of '" + info_->name + L"'";
+  const auto nameOf = [&](std::size_t column) { return L"'" + info_->fields[column + 1].name + L"'"; };
   for (const DecimalSign sign : {DecimalSign::comma, DecimalSign::point}) {
     std::wstring names;
     for (std::size_t i = 0; i < decimals_.size(); ++i)
-      if (decimals_[i] == sign) names += (names.empty() ? L"'" : L", '") + info_->fields[i + 1].name + L"'";
+      if (decimals_[i] == sign) names += (names.empty() ? L"" : L", ") + nameOf(i);
     const std::wstring written = sign == DecimalSign::comma ? L"1.234,5" : L"1,234.5";
-    if (!names.empty()) Losses::tell(L"numbers like " + written + L" became 1234.5 in " + names);
+    if (!names.empty()) Losses::tell(L"numbers like " + written + L" became 1234.5 in " + names + of);
   }
-  for (const std::wstring& column : left_) Losses::note(column);
+  const auto isWanted = [&](std::size_t column) {
+    return wanted.empty() || std::ranges::find(wanted, static_cast<std::int32_t>(column + 1)) != wanted.end();
+  };
+  for (std::size_t i = 0; i < reasons_.size(); ++i)
+    if (!reasons_[i].empty() && isWanted(i)) Losses::note(nameOf(i) + of + L" is text, as " + reasons_[i]);
 }
 
 bool TextRows::isUpToDate() const {

@@ -22,8 +22,8 @@ class TextRows {
   char separator() const { return separator_; }
   // The sign before decimals in a column of numbers where it is no point, or where others stand between thousands.
   std::optional<DecimalSign> decimalIn(std::size_t column) const { return decimals_[column]; }
-  // To who copies them: scripts may have read the texts that they were.
-  void tellNumbers() const;
+  // For who copies these fields, or all for none: which texts have become numbers, and which have not.
+  void tellReadings(std::span<const std::int32_t> wanted) const;
   // Good until the next call.
   std::string_view line(FileWindow& file, std::int64_t row) const;
 
@@ -48,7 +48,7 @@ class TextRows {
   std::vector<std::string> samples_;   // by which they are recognised
   std::shared_ptr<TableInfo> info_;
   std::vector<std::optional<DecimalSign>> decimals_;
-  std::vector<std::wstring> left_;  // what is told of columns of texts that look like numbers or dates
+  std::vector<std::wstring> reasons_;  // of columns that look like numbers or dates, and have texts
 };
 
 class TextTable final : public TableStore {

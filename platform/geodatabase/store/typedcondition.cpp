@@ -10,9 +10,9 @@
 #include "platform/com/varianttext.h"
 #include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/compareddays.h"
 #include "platform/geodatabase/store/comparednumbers.h"
 #include "platform/geodatabase/store/conditionwords.h"
-#include "platform/geodatabase/store/daysoftables.h"
 #include "platform/geodatabase/store/usersclock.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -234,25 +234,23 @@ class Typing {
     } else if (has(Type::truth)) {
       for (Expression* const value : values) makeTruth(*value);
     } else {
-      for (std::size_t i = 1; i < values.size(); ++i) {
-        refuseDays(*values[0], *values[i], by), refuseDays(*values[i], *values[0], by);
-        compareNumbers(foundBy(*values[0]), foundBy(*values[i]), by, words_);
-      }
+      for (std::size_t i = 1; i < values.size(); ++i) compareTexts(*values[0], *values[i], by);
     }
   }
-  // Letter by letter 21.01.2026 comes behind 2026-01-15, and 17.01.2026 before it.
-  void refuseDays(const Expression& field, const Expression& other, By by) const {
-    const FieldInfo* const info = field.kind == Kind::column ? infoOf(field) : nullptr;
-    if (!info || info->writtenDate.empty()) return;
-    if (by == By::order)
-      refuse(written(field) + L" has dates like '" + info->writtenDate +
-             L"' as texts, and cannot be compared with " + written(other) +
-             L": their letters are not in the order of days.");
-    if (other.kind != Kind::text) return;
-    const auto own = dayFormOf(toUtf8(info->writtenDate)), form = dayFormOf(toUtf8(other.text));
-    if (isDate(other.text) || (form && own && form->isOther(*own)))
-      refuse(written(field) + L" has dates like '" + info->writtenDate + L"' as texts: write " +
-             written(other) + L" like them.");
+  void compareTexts(Expression& one, Expression& other, By by) const {
+    if (const std::wstring date = writtenDateIn(one); !date.empty())
+      compareDays(date, one, other, by, words_);
+    if (const std::wstring date = writtenDateIn(other); !date.empty())
+      compareDays(date, other, one, by, words_);
+    compareNumbers(foundBy(one), foundBy(other), by, words_);
+  }
+  // One of those that the value's column has as texts; empty where it has none.
+  std::wstring writtenDateIn(const Expression& value) const {
+    const FieldInfo* const field = value.kind == Kind::column ? infoOf(value) : nullptr;
+    if (field) return field->writtenDate;
+    for (const Expression* const choice : choicesOf(value))
+      if (std::wstring date = writtenDateIn(*choice); !date.empty()) return date;
+    return {};
   }
 
   // Where the first moment of a month counts, the month says it.
@@ -432,8 +430,7 @@ class Typing {
     if (function.gives == Gives::firstArgument || areDates()) return compare(allOf(parts));
     makeTexts(parts);
     for (auto one = parts.begin(); one != parts.end(); ++one)
-      for (auto other = one + 1; other != parts.end(); ++other)
-        compareNumbers(foundBy(*one), foundBy(*other), By::order, words_);
+      for (auto other = one + 1; other != parts.end(); ++other) compareTexts(*one, *other, By::order);
   }
   // Behind the form of strftime.
   static std::size_t placeOfDate(const Expression& call) {

@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 #include "tests/support/geodatabase.h"
@@ -57,6 +58,24 @@ class TextTables : public ::testing::Test {
                                                                 : text);
     }
     return result;
+  }
+  static ComPtr<ITable> joined(ITable& first, ITable& second) {
+    ComPtr<IRelationshipClass> relationship;
+    ComPtr<ITable> both;
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(&second).get(), L"k",
+                                          query<IObjectClass>(&first).get(), L"k", L"", L"",
+                                          qiroRelCardinalityOneToMany, relationship.out()));
+    EXPECT_OK(joinTables(&first, relationship.get(), qiroLeftOuterJoin, both.out()));
+    return both;
+  }
+  static std::string rowsWhere(ITable& table, const wchar_t* field, const char* condition) {
+    const auto filter = where(fromUtf8(condition).c_str());
+    ComPtr<ICursor> rows;
+    ComPtr<IRow> row;
+    const bool isRefused =
+        FAILED(table.Search(filter.get(), VARIANT_TRUE, rows.out())) || FAILED(rows->NextRow(row.out()));
+    return isRefused ? pendingError(), "refused" : valuesOf(&table, field, filter.get());
   }
   static std::string linesOf(std::string text) {
     std::ranges::replace(text, '|', '\n');
@@ -137,7 +156,9 @@ TEST_F(TextTables, HaveMarksBetweenThousandsWhereDecimalsAre) {
       {"Tel;n|777.123.456;1|112;2", "'777.123.456' '112'; 1 2"},
       {"id,near,x|1,\"102,109\",0.5|2,103,1.5", "1 2; '102,109' '103'; 0.5 1.5"},
       {"id;near|1;102,109,117|2;103", "1 2; '102,109,117' '103'"},
+      {"Ort;kg|A;5.|B;1,250.5", "'A' 'B'; 5 1250.5"},
       {"sep=;|a;b|1;2,5", "1; 2.5"},
+      {"sep=\"|1", "1"},
   };
   for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
 }
@@ -149,59 +170,81 @@ TEST_F(TextTables, TellWhyTextsAreNoNumbers) {
   const struct {
     const char *lines, *told;
   } cases[] = {
-      {"id,x|1,1.9|2,1.10", "t: 'x' is text, as 1.9 and 1.10 may have been counted."},
-      {"id,x|1,-|2,3|3,4", "t: 'x' is text, as '-' is no number."},
-      {"id,x|1,3|2,\xE2\x80\x93|3,4", "t: 'x' is text, as '\xE2\x80\x93' is no number."},
-      {"x|1|2|3|4|5|6|7|8|9|k. A.", "t: 'x' is text, as 'k. A.' is no number."},
+      {"id,x|1,1.9|2,1.10", "table.csv: 'x' is text, as 1.9 and 1.10 may have been counted."},
+      {"id,x|1,-|2,3|3,4", "table.csv: 'x' is text, as '-' is no number."},
+      {"id,x|1,3|2,\xE2\x80\x93|3,4", "table.csv: 'x' is text, as '\xE2\x80\x93' is no number."},
+      {"x|1|2|3|4|5|6|7|8|9|k. A.", "table.csv: 'x' is text, as 'k. A.' is no number."},
       {"x|1|2|3|4|5|6|7|8|k. A.", ""},
-      {"x;kg|10.30;9,5", "t: 'x' is text, as 10.30 has a point, and the table has commas before decimals."},
-      {"x;n|1.234;1|567;2", "t: 'x' is text, as 1.234 may be another number, or none."},
-      {"x;n|17.01.2026;1|-;2", "t: 'x' is text, as 17.01.2026 is not written like 2026-01-17."},
+      {"x;kg|10.30;9,5",
+       "table.csv: 'x' is text, as 10.30 has a point, and the table has commas before decimals."},
+      {"x;n|1.234;1|567;2", "table.csv: 'x' is text, as 1.234 may be another number, or none."},
+      {"x;n|17.01.2026;1|-;2",
+       "table.csv: 'x' is text, as 17.01.2026 is not written like 2026-01-17: conditions on a copy compare letters, not days."},
       {"x;n|2026-01-17;1|Ulm;2", ""},
       {"zip;street;n|01067;2 Long Lane;1|81667;7a;2", ""},
   };
   for (const auto& each : cases) {
     told.clear();
     const ComPtr<ITable> table = tableOf(linesOf(each.lines));
-    Losses losses(L"t", {}, hear);
+    Losses losses(L"table.csv", {}, hear);
     columnOf(*table, 1), columnOf(*table, 1);
     losses.done();
     EXPECT_EQ(told, each.told) << each.lines;
   }
 }
 
+// A join is copied under a name of its own.
+TEST_F(TextTables, AreNamedWhereTheyAreCopiedInJoins) {
+  const auto first = tableOf("k;x\n1;1.9\n2;1.10\n"), second = tableOf("k;x\n1;-\n2;3\n3;4\n", L"other.csv");
+  std::string told;
+  Losses losses(L"both", {}, [&](const std::wstring& sentence) { told += toUtf8(sentence) + "\n"; });
+  EXPECT_EQ(valuesOf(joined(*first, *second).get(), L"other.csv.x"), "- 3");
+  EXPECT_EQ(told,
+            "both: 'x' of 'table.csv' is text, as 1.9 and 1.10 may have been counted.\n"
+            "both: 'x' of 'other.csv' is text, as '-' is no number.\n");
+}
+
+// Joined to another table or with another one joined to it, as by itself.
 TEST_F(TextTables, HaveNoOrderOfDaysAmongTexts) {
+  const ComPtr<ITable> other = tableOf("k;y\n1;7\n2;8\n", L"other.csv");
   const struct {
-    const char *values, *condition;
-    bool isRefused;
+    const char *values, *condition, *rows;
   } cases[] = {
-      {"17.01.2026|18.01.2026", "x >= '2026-01-15'", true},
-      {"17.01.2026|-|k. A.|18.01.2026", "x < '18.01.2026'", true},
-      {"17.01.2026|18.01.2026", "x BETWEEN '17.01.2026' AND '18.01.2026'", true},
-      {"17.01.2026|18.01.2026", "x = '2026-01-17'", true},
-      {"17.01.2026|18.01.2026", "x = '17/01/2026'", true},
-      {"17.01.2026|18.01.2026", "x = '17.1.2026'", true},
-      {"17.01.2026|18.01.2026", "x IN ('17.01.26')", true},
-      {"17.01.2026|18.01.2026", "x = '17.01.2026'", false},
-      {"17.01.2026|18.01.2026", "x <> '' AND x LIKE '%.2026' AND x <> '-'", false},
-      {"17. 1. 2026|18. 1. 2026", "x > '17. 1. 2026'", true},
-      {"17/01/2026|18/01/2026", "x > '17/01/2026'", true},
-      {"1/17/26|11/18/26", "x > '1/17/26'", true},
-      {"2026/01/17|2026/01/18", "x > '2026-01-17'", true},
-      {"2026.01.17.|2026.01.18.", "x > '2026-01-17'", true},
-      {"17.01.2026 10:30|18.01.2026 9:15", "x > '2026-01-17'", true},
-      {"2026-01-17|2026-01-18", "x > '2026-01-17'", false},
-      {"1.2.10|1.2.11", "x > '1.2.10'", false},
-      {"Ulm|Au|17.01.2026", "x > 'Au'", false},
+      {"17.01.2026|18.01.2026", "x >= '2026-01-15'", "refused"},
+      {"17.01.2026|-|k. A.|18.01.2026", "x < '18.01.2026'", "refused"},
+      {"17.01.2026|18.01.2026", "x BETWEEN '17.01.2026' AND '18.01.2026'", "refused"},
+      {"17.01.2026|18.01.2026", "coalesce(x, '') > '17.01.2026'", "refused"},
+      {"17.01.2026|18.01.2026", "max(x, '17.01.2026') <> ''", "refused"},
+      {"17.01.2026|18.01.2026", "x = '2026-01-17'", "refused"},
+      {"17.01.2026|18.01.2026", "'17/01/2026' = x", "refused"},
+      {"17.01.2026|18.01.2026", "x = '17.1.2026'", "refused"},
+      {"17.01.2026|18.01.2026", "x IN ('18.01.2026', '17.01.26')", "refused"},
+      {"17.01.2026|18.01.2026", "x = '17.01.2026'", "1"},
+      {"17.01.2026|18.01.2026", "x <> '' AND x LIKE '%.2026' AND x <> '-'", "1 2"},
+      {"17. 1. 2026|18. 1. 2026", "x > '17. 1. 2026'", "refused"},
+      {"17/01/2026|18/01/2026", "x > '17/01/2026'", "refused"},
+      {"1/17/26|11/18/26", "x > '1/17/26'", "refused"},
+      {"17.01.2026 10:30|18.01.2026 9:15", "x > '2026-01-17'", "refused"},
+      // With the year first their letters have the order of days.
+      {"2026/01/17|2026/01/18", "x > '2026/01/17'", "2"},
+      {"2026/01/17|2026/01/18", "x > '2026-01-17'", "refused"},
+      {"2026.01.17.|2026.01.18.", "x > '2026.1.17.'", "refused"},
+      {"2026-01-17|2026-01-18", "x > '2026-01-17'", "2"},
+      {"1.2.10|1.2.11", "x > '1.2.10'", "2"},
+      {"Ulm|Au|17.01.2026", "x > 'Au'", "1"},
   };
   for (const auto& each : cases) {
-    const ComPtr<ITable> table = tableOf(linesOf("x|" + std::string(each.values) + "|"));
-    ComPtr<ICursor> rows;
-    ComPtr<IRow> row;
-    const std::wstring condition = fromUtf8(each.condition);
-    const bool isRefused = FAILED(table->Search(where(condition.c_str()).get(), VARIANT_TRUE, rows.out())) ||
-                           FAILED(rows->NextRow(row.out()));
-    EXPECT_EQ(isRefused, each.isRefused) << each.values << " " << each.condition << " " << pendingError();
+    SCOPED_TRACE(std::string(each.values) + " " + each.condition);
+    std::string lines = "k;x\n1;";
+    int row = 1;
+    for (const char c : std::string(each.values))
+      lines += c == '|' ? "\n" + std::to_string(++row) + ";" : std::string(1, c);
+    const ComPtr<ITable> table = tableOf(lines + "\n");
+    EXPECT_EQ(rowsWhere(*table, L"k", each.condition), each.rows);
+    EXPECT_EQ(rowsWhere(*joined(*table, *other), L"table.csv.k", each.condition), each.rows);
+    if (row == 2) {
+      EXPECT_EQ(rowsWhere(*joined(*other, *table), L"table.csv.k", each.condition), each.rows);
+    }
   }
 }
 

@@ -1,0 +1,23 @@
+#include "platform/geodatabase/store/compareddays.h"
+
+#include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/daysoftables.h"
+#include "platform/os/utf8.h"
+
+namespace qiro::store {
+
+void compareDays(const std::wstring& date, const Expression& column, const Expression& other, By by,
+                 const ConditionWords& words) {
+  const auto own = dayFormOf(toUtf8(date));
+  const std::wstring has = words.written(column) + L" has dates like '" + date + L"' as texts";
+  if (by == By::order && own && !own->hasOrder())
+    words.refuse(has + L", and cannot be compared with " + words.written(other) +
+                 L": their letters are not in the order of days.");
+  if (other.kind != Expression::Kind::text) return;
+  const std::string text = toUtf8(other.text);
+  const auto form = dayFormOf(text);
+  if (form ? own && form->isOther(*own) : dateInCondition(text).has_value())
+    words.refuse(has + L": write " + words.written(other) + L" like them.");
+}
+
+}  // namespace qiro::store
