@@ -98,13 +98,22 @@ class Slope final : public Object<RasterTool> {
                    y = static_cast<float>(zFactor / (8 * height));
         const Number *const above = cells.row(row), *const here = cells.row(row + 1),
                             *const below = cells.row(row + 2);
+        // How much higher it is one cell further, from the heights of three rows.
+        const auto rise = [=](const Number* north, const Number* middle, const Number* south) {
+          const auto east =
+              static_cast<float>(north[2] + 2 * middle[2] + south[2] - north[0] - 2 * middle[0] - south[0]);
+          const auto down =
+              static_cast<float>(south[0] + 2 * south[1] + south[2] - north[0] - 2 * north[1] - north[2]);
+          return std::sqrt(east * x * (east * x) + down * y * (down * y));
+        };
         for (std::int32_t i = 0; i < block.columns; ++i) {
-          const auto east = static_cast<float>(above[i + 2] + 2 * here[i + 2] + below[i + 2] - above[i] -
-                                               2 * here[i] - below[i]);
-          const auto south = static_cast<float>(below[i] + 2 * below[i + 1] + below[i + 2] - above[i] -
-                                                2 * above[i + 1] - above[i + 2]);
-          const float rise = std::sqrt(east * x * (east * x) + south * y * (south * y));
-          slope[i] = std::isnan(here[i + 1]) ? static_cast<float>(here[i + 1]) : rise;
+          const float steep = rise(above + i, here + i, below + i);
+          slope[i] = std::isnan(here[i + 1]) ? static_cast<float>(here[i + 1]) : steep;
+        }
+        for (std::int32_t i = 0; i < block.columns; ++i) {
+          if (!std::isnan(slope[i]) || std::isnan(here[i + 1])) continue;
+          if (const auto near = input->around(row, i))
+            slope[i] = rise(near->data(), near->data() + 3, near->data() + 6);
         }
         for (std::int32_t i = 0; i < block.columns; ++i)
           slope[i] =

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
+#include <optional>
 
 #include "operators.h"
 
@@ -19,20 +21,26 @@ class SurfaceCells {
 
   using Block = typename BasicInputCells<Number>::Block;
   Block read(const raster::Window& block);
+  // For a cell of the last block whose own height is known, and not all of those around it: three rows of three. Within
+  // half a cell of its ends the surface goes on as it comes from the other side. Empty where it ends beside the cell.
+  std::optional<std::array<Number, 9>> around(std::int32_t row, std::int32_t column) const;
 
  private:
   // Half a cell of the surface, in cells of the analysis. So near to its edge, and to missing cells, it has no heights
   // on all sides, and those that are there would be repeated. 0 where no half cell counts.
   struct Half {
     std::int32_t columns, rows;
+    bool isTurned;  // on another map what lies across a corner is further away than one cell
     std::int32_t larger() const { return std::max(columns, rows); }
   };
   static Half halfOf(IGeoDataset* surface, IRasterAnalysisEnvironment* environment);
 
   const std::int32_t margin_;
   const Half half_;
-  BasicInputCells<Number> heights_;
+  BasicInputCells<Number> cells_;
+  Block heights_{};
   std::vector<Number> known_;
+  std::ptrdiff_t stride_ = 0;  // of what is known
 };
 
 }  // namespace rastertools

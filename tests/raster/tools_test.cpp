@@ -85,6 +85,40 @@ TEST_F(RasterTools, APlaneIsAsSteepInAllCells) {
   }
 }
 
+// Where gdaldem knows the slopes of the surface's own cells ours are known, in whatever cells and on whatever map.
+TEST_F(RasterTools, SlopesEndOneCellBesideTheSurface) {
+  saveHeights(file("hills.asc"), [](int column, int row) {
+    const bool isGap =
+        (column == 12 && row == 9) || (column == 16 && row > 3) || (column == 20 && row > 6) || row == 0;
+    return isGap ? -9999 : 60 * std::sin(column / 5.0) * std::cos(row / 6.0);
+  });
+  run("gdal_translate -q -ot Float32 -a_srs EPSG:25833 -a_ullr 400000 5800000 400400 5799800 " +
+      file("hills.asc") + " " + file("dem.tif"));
+  run("gdaldem slope -q " + file("dem.tif") + " " + file("steep.tif"));
+  for (const auto& [cellSize, system] :
+       {std::pair(L"8", L"25833"), {L"3", L"25833"}, {L"", L"3035"}, {L"8", L"3035"}, {L"", L"32632"}}) {
+    const std::string what = toUtf8(cellSize) + " " + toUtf8(system);
+    gp.put(L"cellSize", cellSize), gp.put(L"outputCoordinateSystem", system);
+    ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"ours.tif"}), S_OK) << what << messages;
+    const auto brought = [&](const char* name) {
+      run("gdalwarp -q -overwrite -t_srs EPSG:" + toUtf8(system) + onCellsOf(L"ours.tif") + file(name) + " " +
+          file("theirs.tif"));
+      return cellsOf("theirs.tif");
+    };
+    const auto ours = cellsOf("ours.tif"), slopes = brought("steep.tif"), heights = brought("dem.tif");
+    ASSERT_EQ(ours.size(), slopes.size());
+    int lost = 0, invented = 0, others = 0;
+    for (std::size_t i = 0; i < ours.size(); ++i) {
+      const bool isKnown = ours[i] > -1e30, isWanted = slopes[i] > -1e30;
+      lost += isWanted && !isKnown, invented += isKnown && heights[i] < -1e30;
+      others += isWanted && isKnown && std::abs(ours[i] - slopes[i]) > 10;
+    }
+    EXPECT_EQ(lost, 0) << what;
+    EXPECT_EQ(invented, 0) << what;
+    EXPECT_EQ(others, 0) << what;
+  }
+}
+
 // Its first column lies beside its last one, in whatever cells and on whatever map.
 TEST_F(RasterTools, ASurfaceAroundTheEarthHasNoSeam) {
   saveHeights(file("earth.asc"),
