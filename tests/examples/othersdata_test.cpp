@@ -109,6 +109,32 @@ TEST_F(DataOfOthersInAFile, TakesFeaturesWhateverListsItLacks) {
             "Geometry: Multi Polygon\nFeature Count: 5\nGeometry: Point\nFeature Count: 5\nok"});
 }
 
+// Into a geodatabase of ours and back over his own layer: every program reads what his codes mean.
+TEST_F(DataOfOthersInAFile, SaysWhatItsCodesMean) {
+  const std::string python = R"sh(/usr/bin/python3 - <<'PY'
+from osgeo import gdal, ogr
+file = gdal.VectorTranslate('to.gpkg', 'trees.shp')
+file.AddFieldDomain(ogr.CreateCodedFieldDomain('Kinds', '', ogr.OFTInteger, 0, {1: 'oak', 2: 'elm'}))
+trees = file.GetLayer(0)
+field = ogr.FieldDefn('kind', ogr.OFTInteger)
+field.SetDomainName('Kinds')
+trees.CreateField(field)
+PY
+)sh";
+  expect(
+      {"codes",
+       python,
+       {{L"CreateFileGDB_management", L".", L"own"},
+        {L"CopyFeatures_sample", L"to.gpkg/trees", L"own.gdb/trees"},
+        {L"CopyFeatures_sample", L"own.gdb/trees", L"to.gpkg/trees"},
+        {L"CopyFeatures_sample", L"own.gdb/trees", L"to.gpkg/more"},
+        {L"Clip_sample", L"to.gpkg/more", L"box.gpkg/box", L"own.gdb/clipped"}},
+       "for i in to.gpkg own.gdb/geodatabase.gpkg; do ogrinfo -so -al $i | grep -o 'domain name=.*'; "
+       "ogrinfo -fielddomain kinds $i | grep -E '[0-9]: (oak|elm)'; done; "
+       "sqlite3 to.gpkg 'SELECT count(*) FROM gpkg_data_column_constraints; PRAGMA integrity_check'",
+       "domain name=Kinds\ndomain name=Kinds\ndomain name=kinds\ndomain name=kinds\n    1: oak\n    2: elm\n2\nok"});
+}
+
 TEST_F(DataOfOthersInAFile, KeepsItsOwnTerms) {
   const Call overwrite = {L"CopyFeatures_sample", L"trees.shp", L"to.gpkg/trees"};
   const std::string

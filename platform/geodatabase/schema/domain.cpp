@@ -1,8 +1,6 @@
 #include <algorithm>
 
 #include "platform/com/createinstance.h"
-#include "platform/com/errorinfo.h"
-#include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/schema/domainobject.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
@@ -213,30 +211,6 @@ HRESULT RangeDomain::Deserialize(IXMLSerializeData* data) {
   if (data->Find(L"MinValue", &least) != S_OK || data->Find(L"MaxValue", &most) != S_OK) return E_FAIL;
   RETURN_IF_FAILED(data->GetVariant(least, minimum_.out()));
   return data->GetVariant(most, maximum_.out());
-}
-
-ComPtr<IDomain> domainIn(IWorkspaceDomains& workspace, const ComPtr<IDomain>& domain) {
-  constexpr int mostNumbers = 99999;
-  const auto own = cloneOf(domain);
-  if (!own) throw E_FAIL;
-  BString wanted, name;
-  check(own->get_Name(wanted.out()));
-  for (int number = 1; number <= mostNumbers; ++number) {
-    ComPtr<IDomain> known;
-    VARIANT_BOOL same = VARIANT_FALSE;
-    check(own->get_Name(name.out()));
-    if (FAILED(workspace.get_DomainByName(name, known.out())) || !known) {
-      const HRESULT added = workspace.AddDomain(own.get());
-      if (SUCCEEDED(added)) return own;
-      // Somebody else may have brought one of the name meanwhile.
-      const KeptError why;
-      if (FAILED(workspace.get_DomainByName(name, known.out())) || !known) throw added;
-    }
-    check(query<IClone>(own)->IsEqual(query<IClone>(known).get(), &same));
-    if (same) return own;
-    check(own->put_Name((std::wstring(wanted.view()) + L"_" + std::to_wstring(number)).c_str()));
-  }
-  throw Failure{E_FAIL, L"All names of the domain '" + std::wstring(wanted.view()) + L"' are taken."};
 }
 
 }  // namespace qiro

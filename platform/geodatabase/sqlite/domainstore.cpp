@@ -1,7 +1,7 @@
 // The domains of a geodatabase in its tables.
 #include <algorithm>
 
-#include "platform/geodatabase/sqlite/tablenotes.h"
+#include "platform/geodatabase/sqlite/domainrules.h"
 
 namespace qiro::store {
 namespace {
@@ -61,6 +61,7 @@ std::int32_t GeoPackageStore::putDomain(IDomain* domain, bool replace) {
       throw Failure{E_INVALIDARG, L"There is " + std::wstring(known ? L"a" : L"no") + L" domain '" +
                                       record.name + (known ? L"' already." : L"'.")};
     }
+    const auto before = known ? domains(record.name) : std::vector<ComPtr<IDomain>>();
     if (known) eraseDomain(database_, record.name);
     const StoredValue least(record.minimum, record.fieldType), most(record.maximum, record.fieldType);
     Statement enter = database_.prepare("INSERT INTO qiro_domains VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)");
@@ -81,7 +82,7 @@ std::int32_t GeoPackageStore::putDomain(IDomain* domain, bool replace) {
       const StoredValue value(code.value, record.fieldType);
       codes.bind(1, record.name).bind(2, position++).bind(3, value.cell()).bind(4, code.name).run();
     }
-    if (known) changeDomainThere(*this, record);
+    if (!before.empty()) changeDomainThere(*this, recordOf(before.front().get()), record);
   });
   return static_cast<std::int32_t>(id);
 }
@@ -90,17 +91,30 @@ void GeoPackageStore::deleteDomain(std::wstring_view name) {
   const auto lock = turn();
   change([&] {
     needOwnTables();
+    const auto known = domains(name);
+    const std::wstring rule = known.empty() ? L"" : ruleOf(*this, recordOf(known.front().get()));
     // Other programs delete tables and columns without a word to these lists.
     Statement users = database_.prepare(
         "SELECT table_name FROM (SELECT table_name, column_name FROM qiro_fields WHERE domain = ?1 UNION SELECT "
-        "table_name, column_name FROM qiro_subtype_rules WHERE domain = ?1) used WHERE EXISTS (SELECT 1 FROM "
-        "pragma_table_xinfo(used.table_name) c WHERE c.name = used.column_name COLLATE NOCASE)");
+        "table_name, column_name FROM qiro_subtype_rules WHERE domain = ?1" +
+        std::string(rule.empty() ? ""
+                                 : " UNION SELECT table_name, column_name FROM gpkg_data_columns WHERE "
+                                   "constraint_name = ?2") +
+        ") used WHERE EXISTS (SELECT 1 FROM pragma_table_xinfo(used.table_name) c WHERE c.name = "
+        "used.column_name COLLATE NOCASE)");
+    if (!rule.empty()) users.bind(2, rule);
     if (users.bind(1, name).step()) {
       throw Failure{E_INVALIDARG,
                     L"The table '" + users.text(0) + L"' uses the domain '" + std::wstring(name) + L"'."};
     }
+    if (!rule.empty()) eraseRule(database_, rule);
     eraseDomain(database_, name);
   });
+}
+
+bool GeoPackageStore::isNameOfOthers(IDomain* domain) {
+  const auto lock = database_.guard();
+  return isRuleOfOthers(*this, recordOf(domain));
 }
 
 }  // namespace qiro::store

@@ -54,6 +54,25 @@ void createGeoPackage(Database& database) {
   needExtensions(database);
 }
 
+void needDescribedColumns(Database& database) {
+  if (database.hasTable("gpkg_data_columns") && database.hasTable("gpkg_data_column_constraints")) return;
+  needExtensions(database);
+  database.run(R"(
+CREATE TABLE IF NOT EXISTS gpkg_data_columns (
+  table_name TEXT NOT NULL, column_name TEXT NOT NULL, name TEXT, title TEXT, description TEXT, mime_type TEXT,
+  constraint_name TEXT, CONSTRAINT pk_gdc PRIMARY KEY (table_name, column_name),
+  CONSTRAINT gdc_tn UNIQUE (table_name, name));
+CREATE TABLE IF NOT EXISTS gpkg_data_column_constraints (
+  constraint_name TEXT NOT NULL, constraint_type TEXT NOT NULL, value TEXT, min NUMERIC,
+  min_is_inclusive BOOLEAN, max NUMERIC, max_is_inclusive BOOLEAN, description TEXT,
+  CONSTRAINT gdcc_ntv UNIQUE (constraint_name, constraint_type, value));
+INSERT INTO gpkg_extensions SELECT made.name, NULL, 'gpkg_schema',
+  'http://www.geopackage.org/spec121/#extension_schema', 'read-write' FROM sqlite_schema made
+  WHERE made.name IN ('gpkg_data_columns', 'gpkg_data_column_constraints') AND NOT EXISTS (
+    SELECT 1 FROM gpkg_extensions known WHERE known.table_name = made.name);
+)");
+}
+
 void needMetadataTables(Database& database) {
   if (database.hasTable("gpkg_metadata")) return;
   needExtensions(database);

@@ -11,7 +11,8 @@ void createGeoPackage(Database& database);
 void needExtensions(Database& database);
 void needGeometryColumns(Database& database);
 
-// The standard's tables for metadata documents.
+// The standard's tables for what columns are called and which values they take, and for metadata documents.
+void needDescribedColumns(Database& database);
 void needMetadataTables(Database& database);
 
 // A name of a table of the system, not of the user's data.

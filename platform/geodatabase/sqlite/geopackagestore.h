@@ -18,6 +18,7 @@
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/geodatabase/sqlite/watch.h"
+#include "platform/geodatabase/store/domainnames.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/shapes.h"
@@ -66,6 +67,7 @@ inline constexpr const char* kReferenceColumns =
 class GeoPackageStore final : public WorkspaceStore,
                               public TableStates,
                               public ReplacedNames,
+                              public DomainNames,
                               public Watched,
                               public std::enable_shared_from_this<GeoPackageStore> {
  public:
@@ -101,6 +103,7 @@ class GeoPackageStore final : public WorkspaceStore,
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
   std::int32_t putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
+  bool isNameOfOthers(IDomain* domain) override;
 
   std::vector<RelationshipInfo> relationships() override;
   void createRelationship(const RelationshipInfo& relationship) override;

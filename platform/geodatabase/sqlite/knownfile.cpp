@@ -233,7 +233,8 @@ std::wstring indexNameOf(const TableInfo& info) {
 
 void KnownFile::add(const TableInfo& info, bool hasIndex) {
   ownTables = OwnTables::good;
-  if (!datasets) return;  // a domain was stored with the table: all is read again when it is asked for
+  // When a domain is stored with the table all is read again, now or when it is asked for.
+  if (!datasets || find(info.name)) return;
   const auto list = [&](std::wstring name, bool isSystem) {
     const auto place = positionOf(name, tables.begin(), tables.end());
     tables.insert(place, {std::move(name), false, isSystem, isSystem});

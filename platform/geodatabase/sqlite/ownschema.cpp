@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "platform/geodatabase/sqlite/columntypes.h"
+#include "platform/geodatabase/sqlite/domainrules.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
 #include "platform/geodatabase/store/anylength.h"
 #include "platform/geodatabase/store/domaincells.h"
@@ -194,6 +195,7 @@ void writeOwnFields(GeoPackageStore& store, std::wstring_view table, std::span<c
     first += columnCount;
   }
   rows.run();
+  sayDomainsThere(store, table, fields);
 }
 
 namespace {

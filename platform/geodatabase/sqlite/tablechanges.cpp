@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "platform/geodatabase/sqlite/columntypes.h"
+#include "platform/geodatabase/sqlite/domainrules.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
 #include "platform/geodatabase/sqlite/referencesettings.h"
-#include "platform/geodatabase/sqlite/tablenotes.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table.h"
 #include "platform/os/utf8.h"

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/sqlite/domainrules.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
-#include "platform/text/numbers.h"
 
 namespace qiro::store {
 namespace {
@@ -68,25 +68,6 @@ void addDocuments(Database& database, std::wstring_view table, std::vector<Note>
   if (ofRows) notes.push_back({Kind::other, {}, L"the documents about single rows"});
 }
 
-void needDescribedColumns(Database& database) {
-  if (database.hasTable("gpkg_data_columns")) return;
-  needExtensions(database);
-  database.run(R"(
-CREATE TABLE gpkg_data_columns (
-  table_name TEXT NOT NULL, column_name TEXT NOT NULL, name TEXT, title TEXT, description TEXT, mime_type TEXT,
-  constraint_name TEXT, CONSTRAINT pk_gdc PRIMARY KEY (table_name, column_name),
-  CONSTRAINT gdc_tn UNIQUE (table_name, name));
-CREATE TABLE gpkg_data_column_constraints (
-  constraint_name TEXT NOT NULL, constraint_type TEXT NOT NULL, value TEXT, min NUMERIC,
-  min_is_inclusive BOOLEAN, max NUMERIC, max_is_inclusive BOOLEAN, description TEXT,
-  CONSTRAINT gdcc_ntv UNIQUE (constraint_name, constraint_type, value));
-INSERT INTO gpkg_extensions VALUES
-  ('gpkg_data_columns', NULL, 'gpkg_schema', 'http://www.geopackage.org/spec121/#extension_schema', 'read-write'),
-  ('gpkg_data_column_constraints', NULL, 'gpkg_schema', 'http://www.geopackage.org/spec121/#extension_schema',
-   'read-write');
-)");
-}
-
 void putAboutColumn(Database& database, std::wstring_view table, const Note& note) {
   const std::string what = note.kind == Kind::title ? "title" : "description";
   needDescribedColumns(database);
@@ -141,35 +122,6 @@ void putDocument(Database& database, std::wstring_view table, const Note& note) 
   reference.run();
 }
 
-// Codes and ranges as the domain of a field; null for rules that no domain can say.
-ComPtr<IDomain> domainFromRule(Database& database, const std::wstring& name, qiroFieldType type) {
-  const bool isNumber = type <= qiroFieldTypeDouble;
-  const auto valueIn = [&](const Cell& cell) {
-    if (!isNumber || cell.kind != Cell::Kind::text) return valueFromCell(cell, type);
-    const auto number = numberIn(cell.data);
-    return number ? valueFromCell(Cell::of(*number), type) : Variant();
-  };
-  DomainRecord domain;
-  domain.name = name;
-  domain.fieldType = type;
-  Statement row = database.prepare(
-      "SELECT lower(constraint_type), value, description, min, max, min_is_inclusive AND max_is_inclusive "
-      "FROM gpkg_data_column_constraints WHERE constraint_name = ? ORDER BY rowid");
-  row.bind(1, name);
-  while (row.step()) {
-    if (row.text(0) == L"enum") {
-      domain.codes.push_back({valueIn(row.cell(1)), row.isNull(2) ? row.text(1) : row.text(2)});
-      if (domain.codes.back().value.isEmpty()) return nullptr;
-    } else if (row.text(0) == L"range" && row.integer(5) && isNumber) {
-      domain.kind = qiroDTRange;
-      domain.minimum = valueIn(row.cell(3)), domain.maximum = valueIn(row.cell(4));
-    } else {
-      return nullptr;
-    }
-  }
-  return domain.kind == qiroDTCodedValue && domain.codes.empty() ? nullptr : domainOf(domain);
-}
-
 // Rules for values that no domain can say, be the field one of texts or of numbers.
 void addRulesWithoutDomain(Database& database, std::wstring_view table, std::vector<Note>& notes) {
   Statement row = database.prepare(
@@ -178,8 +130,7 @@ void addRulesWithoutDomain(Database& database, std::wstring_view table, std::vec
   row.bind(1, table);
   while (row.step()) {
     const std::wstring rule = row.text(1);
-    if (!domainFromRule(database, rule, qiroFieldTypeString) &&
-        !domainFromRule(database, rule, qiroFieldTypeDouble))
+    if (!isDomainThere(database, rule))
       notes.push_back({Kind::other, row.text(0), L"the domain '" + rule + L"'"});
   }
 }
@@ -213,63 +164,17 @@ void readNotes(GeoPackageStore& store, TableInfo& info) {
   const bool hasRules = store.findListed(L"gpkg_data_column_constraints") != nullptr;
   Statement row = database.prepare(
       "SELECT column_name, title, constraint_name FROM gpkg_data_columns "
-      "WHERE table_name = ? COLLATE NOCASE");
+      "WHERE table_name = " +
+      nameInList("gpkg_data_columns", "?1"));
   row.bind(1, info.name);
+  DomainsThere domains(database);
   while (row.step()) {
     const std::int32_t at = info.find(row.text(0));
     if (at < 0) continue;
     FieldInfo& field = info.fields[static_cast<std::size_t>(at)];
     if (field.alias.empty()) field.alias = row.text(1);
     if (!hasRules || row.isNull(2)) continue;
-    if (auto domain = domainFromRule(database, row.text(2), field.type)) field.domain = std::move(domain);
-  }
-}
-
-void leaveDomainsThere(GeoPackageStore& store, const TableInfo& before, TableInfo& info) {
-  if (!store.findListed(L"gpkg_data_columns") || !store.findListed(L"gpkg_data_column_constraints")) return;
-  Database& database = store.database();
-  Statement named = database.prepare(
-      "SELECT column_name, constraint_name, rowid FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE "
-      "AND constraint_name <> ''");
-  std::vector<std::int64_t> others;
-  for (named.bind(1, info.name); named.step();) {
-    const std::int32_t at = info.find(named.text(0)), old = before.find(named.text(0));
-    if (at < 0 || old < 0) continue;
-    FieldInfo& field = info.fields[static_cast<std::size_t>(at)];
-    const auto domain = domainFromRule(database, named.text(1), field.type);
-    if (!domain) continue;  // ours may stand beside a rule that no domain can say
-    const bool isKept = field.domain == before.fields[static_cast<std::size_t>(old)].domain ||
-                        (field.domain && recordOf(field.domain.get()) == recordOf(domain.get()));
-    if (isKept)
-      field.domain = nullptr;
-    else
-      others.push_back(named.integer(2));
-  }
-  for (const std::int64_t row : others)
-    database.prepare("UPDATE gpkg_data_columns SET constraint_name = NULL WHERE rowid = ?")
-        .bind(1, row)
-        .run();
-}
-
-void changeDomainThere(GeoPackageStore& store, const DomainRecord& domain) {
-  if (!store.findListed(L"gpkg_data_column_constraints")) return;
-  Database& database = store.database();
-  database.prepare("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?")
-      .bind(1, domain.name)
-      .run();
-  if (database.changes() == 0) return;
-  Statement enter = database.prepare(
-      "INSERT INTO gpkg_data_column_constraints (constraint_name, constraint_type, value, min, min_is_inclusive, "
-      "max, max_is_inclusive, description) VALUES (?, ?, ?, ?, ?, ?, ?, ?)");
-  enter.bind(1, domain.name);
-  if (domain.kind == qiroDTRange) {
-    const StoredValue least(domain.minimum, domain.fieldType), most(domain.maximum, domain.fieldType);
-    enter.bind(2, Cell::text("range")).bind(4, least.cell()).bind(5, std::int64_t{1});
-    return enter.bind(6, most.cell()).bind(7, std::int64_t{1}).run();
-  }
-  for (const DomainRecord::Code& code : domain.codes) {
-    const StoredValue value(code.value, domain.fieldType);
-    enter.bind(2, Cell::text("enum")).bind(3, value.cell()).bind(8, code.name).run();
+    if (auto domain = domains.of(field, row.text(2))) field.domain = std::move(domain);
   }
 }
 
@@ -311,7 +216,8 @@ void GeoPackageStore::keepNotes(std::wstring_view table, std::vector<Note>& note
   const auto lock = turn();
   const bool hasTables = std::ranges::all_of(notes, [&](const Note& note) {
     return note.kind == Kind::document ? findListed(L"gpkg_metadata_reference") != nullptr
-                                       : note.field.empty() || findListed(L"gpkg_data_columns");
+                                       : note.field.empty() || (findListed(L"gpkg_data_columns") &&
+                                                                findListed(L"gpkg_data_column_constraints"));
   });
   together([&] {
     settle();

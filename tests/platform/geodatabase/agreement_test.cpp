@@ -115,7 +115,7 @@ TEST_F(Agreement, FieldsAreWhatTheFileSays) {
       {"as 'ALTER TABLE t ALTER COLUMN W TYPE float'; sql 'UPDATE t SET W = 1.75'",
        {{L"W", "3 domain default 2: 1.75"}, {L"G", "10: -"}, {L"D", "5: 2024-05-31 10:20:30"}}},
       {"as 'ALTER TABLE t ALTER COLUMN W TYPE text'; sql \"UPDATE t SET W = 'A-1'\"",
-       {{L"W", "4/2147483647: A-1"}}},
+       {{L"W", "4/2147483647 domain: A-1"}}},  // the file still names one
       {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W INTEGER' 'UPDATE t SET W = 5000000000'",
        {{L"W", "3 domain: 5000000000"}}},
       {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W SMALLINT DEFAULT 5'",
@@ -126,7 +126,7 @@ TEST_F(Agreement, FieldsAreWhatTheFileSays) {
       {"as 'ALTER TABLE t ALTER COLUMN T TYPE text'", {{L"T", "4/2147483647: text"}}},
       {"sql 'ALTER TABLE t RENAME COLUMN W TO X' 'ALTER TABLE t RENAME COLUMN T TO W' "
        "'ALTER TABLE t RENAME COLUMN X TO T'",
-       {{L"W", "4/10: text"}, {L"T", "1 default 2: 1"}}},
+       {{L"W", "4/10: text"}, {L"T", "1 domain default 2: 1"}}},
       {"sql 'ALTER TABLE t DROP COLUMN W' 'ALTER TABLE t ADD COLUMN W MEDIUMINT AS (S + 1)'",
        {{L"W", "1 domain fixed: -"}}},
       {"sql 'CREATE TABLE c AS SELECT OBJECTID, Shape, W + 0.75 AS W, D FROM t' 'DROP TABLE t' "
@@ -222,13 +222,8 @@ TEST_F(Agreement, CellsThatTheirColumnDoesNotTakeAreNeverChangedInSilence) {
 }
 
 constexpr const char* kDomainOfOthers =
-    "CREATE TABLE gpkg_data_columns (table_name TEXT NOT NULL, column_name TEXT NOT NULL, name TEXT, title TEXT, "
-    "description TEXT, mime_type TEXT, constraint_name TEXT, PRIMARY KEY (table_name, column_name)); "
-    "CREATE TABLE gpkg_data_column_constraints (constraint_name TEXT NOT NULL, constraint_type TEXT NOT NULL, value TEXT, "
-    "min NUMERIC, min_is_inclusive BOOLEAN, max NUMERIC, max_is_inclusive BOOLEAN, description TEXT); "
     "INSERT INTO gpkg_data_column_constraints (constraint_name, constraint_type, value, description) VALUES "
-    "('uses', 'enum', '1', 'wood'); "
-    "INSERT INTO gpkg_data_columns (table_name, column_name, title) VALUES ('t', 'W', 'Use')";
+    "('uses', 'enum', '1', 'wood'); UPDATE gpkg_data_columns SET title = 'Use', constraint_name = NULL";
 
 // The domain of W: "uses: wood".
 std::string domainOfW(ITable* table) {
@@ -261,18 +256,19 @@ TEST_F(Agreement, DomainsThatTheFileNamesWin) {
   EXPECT_EQ(now(), "uses: forest");
   ASSERT_OK(edit->AlterDomain(L"W", codes(L"Others", 1, L"uno").get()));
   EXPECT_EQ(now(), "Others: uno");
-  EXPECT_EQ(ask(named), "Use|");
+  EXPECT_EQ(ask(named), "Use|others");
   EXPECT_EQ(ask(name), "");
   EXPECT_EQ(now(), "uses: forest");
   ASSERT_OK(edit->AlterDomain(L"W", nullptr));
   EXPECT_EQ(now(), "none");
 
-  // One of each is called so: they go on as one.
+  // Ours may be called like one of theirs, and changes by itself.
   ASSERT_OK(domains->AddDomain(codes(L"uses", 1, L"tree").get()));
   EXPECT_EQ(ask(name), "");
   ASSERT_OK(domains->AlterDomain(codes(L"uses", 1, L"bush").get()));
-  EXPECT_EQ(now(), "uses: bush");
-  EXPECT_EQ(ask("SELECT value, description FROM gpkg_data_column_constraints"), "1|bush");
+  EXPECT_EQ(now(), "uses: forest");
+  EXPECT_EQ(ask("SELECT value, description FROM gpkg_data_column_constraints WHERE constraint_name = 'uses'"),
+            "1|forest");
 }
 
 // No CREATE and no ALTER tells of it.
