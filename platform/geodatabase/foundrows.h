@@ -4,13 +4,14 @@
 //   const FoundRows found(table, filter);   // before they are looked for
 //   …                                       // a transaction begins
 //   const auto held = found.hold(ids);      // takes out the ids of those that stay
-//   RETURN_IF_FAILED(deletion->DeleteRows(…));
+//   RETURN_IF_FAILED(deletion->DeleteRows(found.setOf(ids).get()));
 //
 // As long as it lives, "now" is one moment in all conditions of the thread.
 #pragma once
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "platform/com/comptr.h"
@@ -18,6 +19,7 @@
 
 namespace qiro {
 
+struct IFIDSet;
 struct IQueryFilter;
 struct ITable;
 
@@ -29,12 +31,15 @@ class FoundRows {
   // Nobody else changes the rows that are left before the transaction ends; where there is none, as long as the answer
   // lives.
   std::shared_ptr<void> hold(std::vector<std::int32_t>& rows) const;
+  // Some of them, to be deleted: refused when others have filled the table anew since they were looked for.
+  ComPtr<IFIDSet> setOf(std::span<const std::int32_t> rows) const;
   IQueryFilter* condition() const { return condition_.get(); }  // null for none
 
  private:
   ComPtr<ITable> table_;
   ComPtr<IQueryFilter> condition_;
   std::optional<std::int64_t> asOf_;  // what others had written then
+  std::int64_t filling_ = 0;          // which rows the ids meant
   const ConditionTime time_;
 };
 

@@ -36,10 +36,10 @@ class SortedIds {
   struct Moment {
     std::int64_t lastRow;
     std::uint32_t ownDeletions;
-    std::uint32_t filling = 0;
+    std::int64_t filling = 0;
     friend auto operator<=>(const Moment&, const Moment&) = default;
   };
-  std::optional<Moment> foundAt;  // the later one for sets that were combined
+  std::optional<Moment> foundAt;  // the later one for sets that were combined, which were of one filling
 
  private:
   mutable std::vector<std::int64_t> ids_;

@@ -55,11 +55,12 @@ bool isBeingEdited(IWorkspace* workspace, ISelectionSet* selection) {
          editing;
 }
 
-HRESULT deleteBatch(ITableSetDelete& deletion, bool editing, std::span<const std::int32_t> ids) {
-  const auto set = create<IFIDSet>(CLSID_FIDSet);
-  if (!set) return E_OUTOFMEMORY;
-  for (const std::int32_t id : ids) RETURN_IF_FAILED(set->Add(id));
-  return editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get());
+HRESULT deleteBatch(ITableSetDelete& deletion, bool editing, const FoundRows& found,
+                    std::span<const std::int32_t> ids) {
+  return answer([&] {
+    const auto set = found.setOf(ids);
+    return editing ? deletion.DeleteRowsInEditSession(set.get()) : deletion.DeleteRows(set.get());
+  });
 }
 
 // Behind this question the rows are gone: in a folder they are already. What was deleted before a failure stays so, and
@@ -93,7 +94,7 @@ HRESULT deleteInBatches(ITable* table, ITableSetDelete& deletion, ISelectionSet*
   std::size_t count = 0;
   while (SUCCEEDED(deleted) && count < ids.size()) {
     const auto next = std::span(ids).subspan(count, std::min(batch, ids.size() - count));
-    deleted = deleteBatch(deletion, editing, next);
+    deleted = deleteBatch(deletion, editing, found, next);
     if (SUCCEEDED(deleted)) count += next.size();
   }
   return finish(all, deleted, count, cancel);

@@ -131,11 +131,11 @@ ComPtr<ISelectionSet> foundFeatures(const Request& request) {
   needIds(input, request.input);
   if (request.resultKind == qiroSelectionResultAdd && request.inputSelection)
     input.passOver(request.inputSelection.get());
-  SortedIds ids;
+  const auto none = emptySelection(request.input, input.features());
+  SortedIds ids = idsOf(idSetOf(none.get()).get());  // it knows which rows ids mean now
   LocationSide selecting = selectingSide(request);
   for (const RelatedRows& pair : relatedRows(request, input, selecting, false).pairs)
     ids.add(input.idOf(pair.input));
-  const auto none = emptySelection(request.input, input.features());
   ComPtr<ITable> table;
   check(none->get_Target(table.out()));
   return selectionIn(*table, make<FIDSet>(std::move(ids)).get());

@@ -15,6 +15,7 @@ import tovask
 
 ROWS = 400
 REFRESH = f"remove 0 {ROWS}", f"add 0 {ROWS}"
+DELIVERY = f"remove 0 {ROWS}", f"append 0 {ROWS}"  # its rows have the ids of the old ones
 
 
 class Place:
@@ -29,6 +30,8 @@ class Place:
             file.execute("alter table cities add num integer")
             file.execute("update cities set num = fid - (select min(fid) from cities)")
         tovask.CopyFeatures_sample("africa.gpkg/cities", "all.shp")
+        tovask.CreateFileGDB_management(".", "delivery")
+        tovask.CopyFeatures_sample("all.shp", "delivery.gdb/all")
 
     def make(self, name):
         """All cities, with the numbers 0 to 399."""
@@ -58,6 +61,8 @@ def obey():
         try:
             if order == "remove":
                 tovask.DeleteFeatures_sample(data, f"num >= {first} AND num < {end}")
+            elif order == "append":
+                tovask.Append_sample("delivery.gdb/all", data)
             else:
                 with tovask.InsertCursor(data) as rows:
                     for number in range(int(first), int(end)):
@@ -118,7 +123,7 @@ def copy_others_over_it(place):
 
 
 CHANGED = "was changed while it was read; read it again."
-RENEWED = "It has not come to the new ones."
+RENEWED = "It has not come to all new ones."
 ALL = "geodatabase withoutlog shapefile server"
 SELECTED = "selected"  # in place of an order
 LOOPS = (  # places, cursor, order, in the loop, what the other program does behind the hundredth row: rows that came (some were read ahead), last words
@@ -139,6 +144,9 @@ LOOPS = (  # places, cursor, order, in the loop, what the other program does beh
     (ALL, "UpdateCursor", "num A", copy, REFRESH, 100, RENEWED),
     (ALL, "UpdateCursor", SELECTED, copy, REFRESH, 100, RENEWED),
     (ALL, "UpdateCursor", "", copy, ("remove 150 400", "add 150 400"), 150, RENEWED),
+    ("geodatabase server", "UpdateCursor", "", copy, DELIVERY, 400, RENEWED),
+    ("geodatabase server", "UpdateCursor", "num A", copy, DELIVERY, 400, RENEWED),
+    ("geodatabase server", "UpdateCursor", SELECTED, copy, DELIVERY, 100, RENEWED),
     (ALL, "UpdateCursor", "", copy, ("remove 150 400",), 150, ""),
     (ALL, "UpdateCursor", "", copy, ("add 400 500",), 400, ""),
 )
@@ -250,6 +258,29 @@ def selections(place, other):
             print("the old output is gone")
 
 
+def delivered(place, other):
+    """Of the old rows none is meant any more, whoever has written the new ones."""
+    def here(data, *orders):
+        path = os.path.abspath(data)  # all rows, not the selected ones
+        tovask.DeleteFeatures_sample(path)
+        tovask.Append_sample("delivery.gdb/all", path)
+
+    isShapefile = place.name == "shapefile"  # its new rows have other ids
+    for write, expected in (other.does, REFUSED), (here, 0 if isShapefile else REFUSED):
+        if place.name == "withoutlog" and write != here:
+            continue  # a GeoPackage of others has no place to say so
+        data = place.make("delivered")
+        tovask.SelectByLocation_sample(data, "INTERSECT", "africa.gpkg/countries")
+        write(data, *DELIVERY)
+        try:
+            found = use_deletion("delivered", None)
+        except tovask.ExecuteError as refusal:
+            found = REFUSED if REFUSED in str(refusal) else str(refusal)
+        tovask.ClearSelection_management("delivered")
+        if found != expected or count(data) != ROWS:
+            print(place.name, write.__name__, "left", count(data), "rows:", found)
+
+
 def partly_selected(place, other):
     """The rows that are left are used, and the script hears of the others. Shapefiles are packed then, and refused."""
     if place.name == "shapefile":
@@ -344,7 +375,7 @@ if __name__ == "__main__":
     else:
         tovask.OverwriteOutput = True
         here, program = Place(sys.argv[1]), OtherProgram()
-        for each in loops, row_in_hand, selections, partly_selected, pools, asked_within, left_loops:
+        for each in loops, row_in_hand, selections, delivered, partly_selected, pools, asked_within, left_loops:
             if len(sys.argv) < 3 or each.__name__ in sys.argv:
                 each(here, program)
         program.process.kill()

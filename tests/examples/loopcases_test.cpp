@@ -42,7 +42,7 @@ TEST_P(LoopCases, EndAsTheyShouldBehindAHost) {
       told.erase(at, told.find('\n', at) + 1 - at);
     return lines;
   };
-  EXPECT_EQ(take("script: Rows of"), 4);
+  EXPECT_EQ(take("script: Rows of"), GetParam() == geodatabase || GetParam() == onServer ? 7 : 4);
   EXPECT_EQ(take("script: Others have deleted 250 of the 400 rows"), GetParam() == shapefile ? 0 : 1);
   EXPECT_EQ(told, "");
 }

@@ -14,11 +14,20 @@
 
 namespace qiro::test {
 
-enum Place : unsigned { geodatabase = 1, withoutLog = 2, shapefile = 4, onServer = 8 };
+enum Place : unsigned {
+  geodatabase = 1,
+  withoutLog = 2,
+  shapefile = 4,
+  onServer = 8,
+  ofOthers = 16,
+  inMemory = 32
+};
 inline std::string nameOfPlace(const ::testing::TestParamInfo<Place>& place) {
   return place.param == geodatabase  ? "InAGeodatabase"
          : place.param == withoutLog ? "WithoutALog"
          : place.param == shapefile  ? "InAShapefile"
+         : place.param == ofOthers   ? "InAGeoPackageOfOthers"
+         : place.param == inMemory   ? "InMemory"
                                      : "OnServer";
 }
 
@@ -37,7 +46,7 @@ class Jobs {
           order.steps(*this, order.number);
           close();
         }) {
-    if (place != shapefile) {
+    if (place != shapefile && place != inMemory) {
       EXPECT_OK(factory()->Create(folder_.path().wstring().c_str(), L"jobs",
                                   database_ ? database_->connection().get() : nullptr, 0, nullptr));
     }
@@ -52,12 +61,19 @@ class Jobs {
     made.reset();
     openTable();
     add(0);
-    if (place != withoutLog) return;
+    if (place != withoutLog && place != ofOthers) return;
     close();
-    EXPECT_EQ(askSqlite((folder_.path() / "jobs.gdb" / "geodatabase.gpkg").string(),
-                        "PRAGMA journal_mode = DELETE"),
-              "delete");
+    const std::string file = (folder_.path() / "jobs.gdb" / "geodatabase.gpkg").string();
+    if (place == ofOthers) {
+      EXPECT_EQ(std::system(("ogr2ogr " + pathOfOthers().string() + " " + file + " jobs").c_str()), 0);
+    } else {
+      EXPECT_EQ(askSqlite(file, "PRAGMA journal_mode = DELETE"), "delete");
+    }
     openTable();
+  }
+  ~Jobs() {
+    const HRESULT gone = place_ == inMemory ? query<IDataset>(table_)->Delete() : S_OK;  // else it would stay
+    EXPECT_OK(gone);
   }
 
   // Returns when the other program has done it, or has it in hand.
@@ -128,14 +144,18 @@ class Jobs {
   };
 
   ComPtr<IWorkspaceFactory> factory() const {
-    return create<IWorkspaceFactory>(place_ == shapefile  ? CLSID_ShapefileWorkspaceFactory
-                                     : place_ == onServer ? CLSID_PldWorkspaceFactory
-                                                          : CLSID_FileGeodatabaseWorkspaceFactory);
+    return create<IWorkspaceFactory>(place_ == inMemory    ? CLSID_InMemoryWorkspaceFactory
+                                     : place_ == shapefile ? CLSID_ShapefileWorkspaceFactory
+                                     : isOfOthers()        ? CLSID_SqliteWorkspaceFactory
+                                     : place_ == onServer  ? CLSID_PldWorkspaceFactory
+                                                           : CLSID_FileGeodatabaseWorkspaceFactory);
   }
   void open() {
-    const std::filesystem::path path = place_ == shapefile  ? folder_.path()
-                                       : place_ == onServer ? folder_.path() / "jobs.pld"
-                                                            : folder_.path() / "jobs.gdb";
+    const std::filesystem::path path = place_ == inMemory    ? "in_memory"
+                                       : place_ == shapefile ? folder_.path()
+                                       : isOfOthers()        ? pathOfOthers()
+                                       : place_ == onServer  ? folder_.path() / "jobs.pld"
+                                                             : folder_.path() / "jobs.gdb";
     EXPECT_OK(factory()->OpenFromFile(path.wstring().c_str(), 0, workspace_.out()));
   }
   void openTable() {
@@ -143,6 +163,8 @@ class Jobs {
     EXPECT_OK(query<IFeatureWorkspace>(workspace_)->OpenTable(L"jobs", table_.out()));
   }
   void close() { table_.reset(), workspace_.reset(); }
+  std::filesystem::path pathOfOthers() const { return folder_.path() / "jobs.gpkg"; }
+  bool isOfOthers() const { return std::filesystem::exists(pathOfOthers()); }
 
   const Place place_;
   TemporaryFolder folder_;

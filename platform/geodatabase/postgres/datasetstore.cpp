@@ -3,6 +3,7 @@
 #include "platform/geodatabase/postgres/attachments.h"
 #include "platform/geodatabase/postgres/owntables.h"
 #include "platform/geodatabase/postgres/serverstore.h"
+#include "platform/geodatabase/store/growingtable.h"
 
 namespace qiro::store::postgres {
 
@@ -120,12 +121,11 @@ std::vector<KeptObject> ServerStore::keptObjects(std::wstring_view kind) {
   const auto session = this->session();
   std::vector<KeptObject> result;
   if (!hasOwnTables(session->connection())) return notesIn(session->connection(), kind);
-  for (
-      const AnswerRow row : session->connection().ask(
-          "SELECT o.name, (SELECT nspname FROM pg_namespace WHERE oid = c.relnamespace), c.relname, value, "
-          "kind FROM qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') AND kind <> 'filled' "
-          "ORDER BY id",
-          {kind})) {
+  for (const AnswerRow row : session->connection().ask(
+           "SELECT o.name, (SELECT nspname FROM pg_namespace WHERE oid = c.relnamespace), c.relname, value, "
+           "kind FROM qiro_catalog.objects o LEFT JOIN pg_class c ON c.oid = table_id WHERE $1 IN (kind, '') "
+           "AND kind <> $2 ORDER BY id",
+           {kind, std::wstring_view(kFilled)})) {
     // What is said of an old table is not said of the draft that has its name, and keeps its own.
     const bool isOfNone = row.isNull(2) || names_.standIns().hide(row.bytes(1), row.bytes(2));
     result.push_back({row.text(0), isOfNone ? std::wstring() : names_.full(row.bytes(1), row.bytes(2)),

@@ -16,9 +16,9 @@ namespace qiro::store::postgres {
 namespace {
 
 struct Version {
-  std::string text;           // changes with everything that a schema is read from
-  bool isNameTaken = false;   // another table is called like this one at its opening
-  std::uint32_t filling = 0;  // GrowingTable::filling
+  std::string text;          // changes with everything that a schema is read from
+  bool isNameTaken = false;  // another table is called like this one at its opening
+  std::int64_t filling = 0;  // GrowingTable::filling
 };
 
 Version versionOf(Connection& connection, std::uint32_t table, const std::string& openedAs) {
@@ -33,11 +33,11 @@ Version versionOf(Connection& connection, std::uint32_t table, const std::string
         ", (SELECT sum(xmin::text::bigint) FROM qiro_catalog.domains), (SELECT count(*) FROM "
         "qiro_catalog.domains)";
   sql += "), to_regclass(nullif($2, ''))::oid <> $1, ";
-  sql += isMarked ? "(SELECT max(id) FROM qiro_catalog.objects WHERE kind = 'filled' AND table_id = $1)"
-                  : "NULL";
+  sql += isMarked ? "(SELECT coalesce(max(id), 0) FROM qiro_catalog.objects WHERE table_id = $1 AND kind = " +
+                        literal(kFilled) + ")"
+                  : "0";
   const Answer found = connection.ask(sql, {table, openedAs});
-  const auto filling = found[0].isNull(2) ? 0U : static_cast<std::uint32_t>(found[0].integer(2));
-  return {found[0].utf8(0) + "/" + std::to_string(filling), found[0].truth(1), filling};
+  return {found[0].utf8(0), found[0].truth(1), found[0].integer(2)};
 }
 
 std::optional<Box> boxIn(const Answer& sides, int first = 0) {
@@ -184,7 +184,7 @@ bool ServerTable::isReplaced(Session& session) const {
 void ServerTable::readSchema(Session& session) {
   Connection& connection = session.connection();
   Version version = versionOf(connection, id_, openedAs_);
-  isNameTaken_ = version.isNameTaken;
+  isNameTaken_ = version.isNameTaken, filling_ = version.filling;
   // A draft is called by another name as long as its run lasts.
   const bool isCalledSo =
       schema_ && schema_->info.name == store_->names().full(schema_->name.owner, schema_->name.table);
@@ -195,11 +195,11 @@ void ServerTable::readSchema(Session& session) {
     id_ = name.id;
     if (schema_) store_->schemaLocks().opened(id_);
     version = versionOf(connection, id_, openedAs_);
+    filling_ = version.filling;
   }
   if (openedAs_.empty()) openedAs_ = name.quoted();
   auto schema = std::make_shared<const ServerSchema>(
       readTableSchema(session, store_->names(), store_->references(), name, schema_.get()));
-  filling_ = version.filling;
   std::erase_if(earlier_, [](const auto& each) { return each.expired(); });
   if (schema_) earlier_.push_back(schema_);
   schema_ = std::move(schema);
@@ -224,10 +224,25 @@ bool ServerTable::isInPlace() {
   return !isNameTaken_ && current->identity == opened_;
 }
 
-std::uint32_t ServerTable::filling() {
+// Whoever asks in a transaction may have locked rows there: then none of others can begin until it ends.
+std::int64_t ServerTable::filling() {
+  const std::uint64_t period = store_->lockPeriod();
+  const bool isSeen = period == 0 || period == filledIn_.exchange(period);
+  return isSeen ? knownFilling() : fillingNow();
+}
+std::int64_t ServerTable::fillingNow() {
+  lookAgain();
+  return knownFilling();
+}
+std::int64_t ServerTable::knownFilling() {
   schema();
   const std::lock_guard lock(mutex_);
   return filling_;
+}
+
+void ServerTable::lookAgain() {
+  const std::lock_guard lock(mutex_);
+  lookedAt_ = {};
 }
 
 std::optional<std::int64_t> ServerTable::lastRow() {
@@ -278,10 +293,7 @@ std::unique_ptr<RowReader> ServerTable::read(const RowQuery& query) {
   auto reader = openReader(shared_from_this(), query);
   if (!query.areKept) return reader;
   // As long as it reads nobody can write the table anew. Whether somebody has before is asked now.
-  {
-    const std::lock_guard lock(mutex_);
-    lookedAt_ = {};
-  }
+  lookAgain();
   schemaOfRows();
   return reader;
 }
@@ -309,19 +321,26 @@ std::int64_t ServerTable::count(const RowQuery& query) {
   }
 }
 
-// False where there is no place to say so.
-bool ServerTable::beginFilling() {
-  bool isSaid = false;
+// False where there is no place to say so, or others alone may.
+bool ServerTable::markFilling() {
+  bool isMarked = false;
   const std::uint32_t id = id_;
-  store_->change([&](Connection& connection) {
-    if (isSaid = makeOwnTables(connection); !isSaid) return;
-    connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = 'filled' AND table_id = $1", {id});
-    connection.ask(
-        "INSERT INTO qiro_catalog.objects (kind, name, table_id, value) VALUES ('filled', md5(random()::text || "
-        "clock_timestamp()::text), $1, '')",
-        {id});
-  });
-  return isSaid;
+  try {
+    store_->change([&](Connection& connection) {
+      if (!makeOwnTables(connection)) return;
+      const std::wstring_view kind = kFilled;
+      connection.ask("DELETE FROM qiro_catalog.objects WHERE kind = $1 AND table_id = $2", {kind, id});
+      connection.ask(
+          "INSERT INTO qiro_catalog.objects (kind, name, table_id, value) VALUES ($1, md5(random()::text || "
+          "clock_timestamp()::text), $2, '')",
+          {kind, id});
+      isMarked = true;
+    });
+  } catch (const Failure& failure) {
+    if (failure.code != E_ACCESSDENIED) throw;
+    return false;
+  }
+  return isMarked;
 }
 
 bool ServerTable::takesIds(const std::function<std::int64_t()>& last) {
@@ -331,7 +350,7 @@ bool ServerTable::takesIds(const std::function<std::int64_t()>& last) {
   session->settle();
   if (!session->numbers().areUnused(*current)) return false;
   std::wstring refusal = whyNewIds(*session, *current, last());
-  if (refusal.empty() && !beginFilling()) refusal = L"nobody could be told that its old ids mean new rows";
+  if (refusal.empty() && !markFilling()) refusal = L"nobody could be told that its old ids mean new rows";
   if (!refusal.empty()) Losses::tell(L"its rows get new ids in '" + current->info.name + L"', as " + refusal);
   return refusal.empty();
 }

@@ -19,7 +19,8 @@ class ServerTable final : public TableStore,
   std::shared_ptr<const TableInfo> info() override;
   bool isInPlace() override;
   std::optional<std::int64_t> lastRow() override;
-  std::uint32_t filling() override;
+  std::int64_t filling() override;
+  std::int64_t fillingNow() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   Box extent() override;
@@ -32,7 +33,6 @@ class ServerTable final : public TableStore,
   void remove(std::span<const std::int64_t> ids) override;
   void flush() override;
   bool takesIds(const std::function<std::int64_t()>& last) override;
-  bool beginFilling();
 
   void addField(const FieldInfo& field) override;
   void deleteField(std::wstring_view name) override;
@@ -57,6 +57,9 @@ class ServerTable final : public TableStore,
 
  private:
   void readSchema(Session& session);  // unless it is the same; with the lock taken
+  void lookAgain();                   // with the next question
+  std::int64_t knownFilling();
+  bool markFilling();
   // Writes for this thread, which hears first what became of its earlier changes. What fails leaves no
   // transaction open that nobody has begun.
   void write(const std::function<void(Session&, const std::shared_ptr<Author>&)>& steps);
@@ -69,15 +72,16 @@ class ServerTable final : public TableStore,
 
   const std::shared_ptr<ServerStore> store_;
   std::atomic<std::uint32_t> id_;
-  std::mutex mutex_;      // for what follows
-  TableIdentity opened_;  // by now it may be another one
+  std::atomic<std::uint64_t> filledIn_ = 0;  // the lock period in which it was asked for the filling
+  std::mutex mutex_;                         // for what follows
+  TableIdentity opened_;                     // by now it may be another one
   std::string openedAs_;  // its quoted name; empty where the next one that it is found under counts
   bool isFollowed_ = false, isNameTaken_ = false;  // by another table
   std::wstring name_;
   std::shared_ptr<const ServerSchema> schema_;
   std::vector<std::weak_ptr<const ServerSchema>> earlier_;
   std::map<ThreadNumber, std::shared_ptr<Author>> authors_;
-  std::uint32_t filling_ = 0;
+  std::int64_t filling_ = 0;
   std::string version_;           // of what the schema was read from
   std::uint64_t generation_ = 0;  // of the store, when it was looked at last
   std::pair<ComPtr<ISpatialReference>, std::int32_t> ownReference_;  // of the last shape that has one

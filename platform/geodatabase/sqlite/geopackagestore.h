@@ -109,10 +109,9 @@ class GeoPackageStore final : public WorkspaceStore,
   void createRelationship(const RelationshipInfo& relationship) override;
   std::vector<KeptObject> keptObjects(std::wstring_view kind) override;
   void keepObject(std::wstring_view kind, const KeptObject& object) override;
-  // New rows get the ids of old ones. A GeoPackage of others is not marked: its rows are known themselves (KnownRows), and
-  // are looked at, as the schema has a new version.
-  void beginFilling(std::wstring_view table);
-  std::uint32_t fillingOf(std::wstring_view table);
+  // Marks a table whose new rows get the ids of old ones. False where there is no place for that.
+  bool markFilling(std::wstring_view table);
+  std::int64_t markedFilling(std::wstring_view table);  // 0 for none
   std::string stateOf(std::wstring_view name) override;
   std::wstring ownName(std::wstring_view name);
   // Runs the steps that change the state of a table. A state that is kept follows, if it was right.

@@ -87,9 +87,7 @@ RecognisedTable::Test GeoPackageTable::recognise() {
     if (!table) return false;
     const auto known = table->store().database().guard();
     const auto current = table->schema();
-    if (current->entry != entry || current->key != key) return false;
-    if (rows && !rows->areAny()) return table->lastRow() == noId;  // it has been filled since
-    return !rows || rows->areIn(table->store(), *current);
+    return current->entry == entry && current->key == key && (!rows || rows->areIn(table->store(), *current));
   };
 }
 
@@ -97,6 +95,18 @@ std::optional<std::int64_t> GeoPackageTable::lastRow() {
   const auto lock = store_->database().guard();
   const auto current = schema();
   return current->key.empty() ? std::nullopt : std::optional(store::lastRow(store_->database(), *current));
+}
+
+// A GeoPackage of others is not marked. What they fill anew there is known by its rows (KnownRows).
+std::int64_t GeoPackageTable::filling() {
+  const auto lock = store_->database().guard();
+  return store_->markedFilling(schema()->info.name) + countedFilling().number();
+}
+// By its entry, whatever it is called.
+const CountedFilling& GeoPackageTable::countedFilling() {
+  if (!countedFilling_)
+    countedFilling_.emplace(*store_, opened_->entry == 0 ? name_ : L"/" + std::to_wstring(opened_->entry));
+  return *countedFilling_;
 }
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
@@ -141,7 +151,7 @@ bool GeoPackageTable::takesIds(const std::function<std::int64_t()>&) {
   if (store_->depth() == 0 || current->isView ||
       store_->database().prepare("SELECT 1 FROM " + identifier(current->name) + " LIMIT 1").step())
     return false;
-  store_->beginFilling(name_);
+  if (!store_->markFilling(current->info.name)) countedFilling().begin();
   return true;
 }
 std::unique_ptr<RowWriter> GeoPackageTable::writer() { return openWriter(shared_from_this(), nullptr); }

@@ -4,6 +4,7 @@
 #include "platform/geodatabase/sqlite/contentsentry.h"
 #include "platform/geodatabase/sqlite/knownrows.h"
 #include "platform/geodatabase/sqlite/tableschema.h"
+#include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/recognisedtable.h"
 
@@ -23,7 +24,7 @@ class GeoPackageTable final : public TableStore,
   bool isInPlace() override;
   Test recognise() override;
   std::optional<std::int64_t> lastRow() override;
-  std::uint32_t filling() override { return store_->fillingOf(name_); }
+  std::int64_t filling() override;
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   std::optional<std::int64_t> changesOfOthers() override;
@@ -67,6 +68,7 @@ class GeoPackageTable final : public TableStore,
   void forgetColumn(std::wstring_view name);
   void noteChange(const Box& box);
   bool isSameTable(const std::shared_ptr<const TableSchema>& now);
+  const CountedFilling& countedFilling();
   Box readExtent(const TableSchema& schema);
   Box exactExtent(const TableSchema& schema);
 
@@ -79,6 +81,7 @@ class GeoPackageTable final : public TableStore,
   std::shared_ptr<const TableSchema> seen_;    // when somebody last asked whether it is in place
   std::optional<KnownRows> knownRows_;
   bool isReplaced_ = false;
+  std::optional<CountedFilling> countedFilling_;
   std::uint64_t writes_ = 0;
 
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for

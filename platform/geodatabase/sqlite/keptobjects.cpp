@@ -1,6 +1,6 @@
 // What extensions keep beside the tables of a geodatabase.
 #include "platform/geodatabase/sqlite/geopackagestore.h"
-#include "platform/geodatabase/store/deletions.h"
+#include "platform/geodatabase/store/growingtable.h"
 
 namespace qiro::store {
 
@@ -8,18 +8,11 @@ std::vector<KeptObject> GeoPackageStore::keptObjects(std::wstring_view kind) {
   const auto lock = database_.guard();
   std::vector<KeptObject> result;
   knownDatasets();  // tells of the kinds too
-  if (!hasOwnTables()) return result;
-  // Most geodatabases keep none, and are asked for them with every table.
-  if (!known_.keptKinds) {
-    known_.keptKinds.emplace();
-    Statement kinds = database_.prepare("SELECT DISTINCT kind FROM qiro_objects");
-    while (kinds.step()) known_.keptKinds->insert(kinds.text(0));
-  }
-  if (kind.empty() ? known_.keptKinds->empty() : !known_.keptKinds->contains(std::wstring(kind)))
-    return result;
+  if (!known_.keeps(database_, kind)) return result;
   Statement find = database_.prepare(
-      "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') AND kind <> 'filled' ORDER BY rowid");
-  find.bind(1, kind);
+      "SELECT name, table_name, value, kind FROM qiro_objects WHERE ?1 IN (kind, '') AND kind <> ?2 ORDER BY "
+      "rowid");
+  find.bind(1, kind).bind(2, kFilled);
   while (find.step())
     result.push_back({find.text(0), find.text(1), std::string(find.cell(2).data), find.text(3)});
   return result;
@@ -48,28 +41,31 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
   });
 }
 
-// No new version of the schema: where a trigger rolls all back, readers could not go on.
-void GeoPackageStore::beginFilling(std::wstring_view table) {
+// The schema gets no new version: SQLite would end readers of the old one where a trigger undoes all.
+bool GeoPackageStore::markFilling(std::wstring_view table) {
   const auto lock = turn();
-  if (!hasOwnTables()) return void(++deletionsIn(*this, L"filled/" + std::wstring(table)));
+  if (!hasOwnTables()) return false;
   together([&] {
     known_.keptKinds.reset();
-    database_.prepare("DELETE FROM qiro_objects WHERE kind = 'filled' AND table_name = ?")
-        .bind(1, table)
+    database_.prepare("DELETE FROM qiro_objects WHERE kind = ? AND table_name = ?")
+        .bind(1, kFilled)
+        .bind(2, table)
         .run();
-    database_.prepare("INSERT INTO qiro_objects VALUES ('filled', abs(random() % 4294967295) + 1, ?, x'00')")
-        .bind(1, table)
+    database_.prepare("INSERT INTO qiro_objects VALUES (?, random() & 9223372036854775807, ?, x'00')")
+        .bind(1, kFilled)
+        .bind(2, table)
         .run();
   });
+  return true;
 }
 
-std::uint32_t GeoPackageStore::fillingOf(std::wstring_view table) {
+std::int64_t GeoPackageStore::markedFilling(std::wstring_view table) {
   const auto lock = database_.guard();
-  generationOfCall();
-  if (!hasOwnTables()) return deletionsIn(*this, L"filled/" + std::wstring(table));
-  Statement mark = database_.prepare(
-      "SELECT CAST(name AS INTEGER) FROM qiro_objects WHERE kind = 'filled' AND table_name = ?");
-  return mark.bind(1, table).step() ? static_cast<std::uint32_t>(mark.integer(0)) : 0;
+  generation();  // looks at the file
+  if (!known_.keeps(database_, kFilled)) return 0;
+  Statement mark =
+      database_.prepare("SELECT CAST(name AS INTEGER) FROM qiro_objects WHERE kind = ? AND table_name = ?");
+  return mark.bind(1, kFilled).bind(2, table).step() ? mark.integer(0) : 0;
 }
 
 // As the file writes it: SQLite itself takes "Été" and "été" for two names.

@@ -210,6 +210,16 @@ bool KnownFile::hasOwnTables(Database& database) {
   return *ownTables != OwnTables::incomplete;
 }
 
+bool KnownFile::keeps(Database& database, std::wstring_view kind) {
+  if (!hasOwnTables(database)) return false;
+  if (!keptKinds) {
+    keptKinds.emplace();
+    Statement kinds = database.prepare("SELECT DISTINCT kind FROM qiro_objects");
+    while (kinds.step()) keptKinds->insert(kinds.text(0));
+  }
+  return kind.empty() ? !keptKinds->empty() : keptKinds->contains(std::wstring(kind));
+}
+
 std::string KnownFile::laterColumn(Database& database, const std::string& row, const std::string& column) {
   if (ownTables != OwnTables::good && !ownColumns_) {
     Statement columns = database.prepare(

@@ -41,6 +41,8 @@ class KnownFile {
   // A column of our tables that came later, in a statement that calls its row so. Files that an earlier release has written
   // last get it with their next change: until then it is null.
   std::string laterColumn(Database& database, const std::string& row, const std::string& column);
+  // Objects of a kind, or any for "". Most files have none, and are asked for them with every table.
+  bool keeps(Database& database, std::wstring_view kind);
   // Null where there is none. Good until the next change.
   const ListedTable* find(std::wstring_view name) const;
 

@@ -1,4 +1,5 @@
-// Who finds rows gone asks whether they are so by the hands of this process: then it is no news.
+// Who finds rows gone asks whether they are so by the hands of this process: then it is no news. What is counted here is
+// shared with forked workers.
 #pragma once
 
 #include <atomic>
@@ -13,5 +14,16 @@ namespace qiro::store {
 // may have one count: then less is known of both.
 using DeletionCount = std::atomic<std::uint32_t>;
 DeletionCount& deletionsIn(const WorkspaceStore& workspace, const std::wstring& table);
+
+// How the same processes have filled a table anew that has no place to say so (GrowingTable::filling).
+class CountedFilling {
+ public:
+  CountedFilling(const WorkspaceStore& workspace, const std::wstring& table);
+  void begin() const;
+  std::int64_t number() const;  // 0: none of them has
+
+ private:
+  std::uint64_t table_;
+};
 
 }  // namespace qiro::store

@@ -18,6 +18,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   ~ReadCursor() override;
 
   bool isUpdating() const { return updating_; }
+  std::optional<std::int64_t> filling() const { return search_.filling; }  // of selected rows
   // Another reader that stands at a row keeps the state in which these were chosen, until the first one comes.
   void beginInStateOf(std::unique_ptr<store::RowReader> other) { before_ = std::move(other); }
 
@@ -37,6 +38,8 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
  private:
   template <class Row>
   HRESULT next(Row** row);
+  bool findNext();
+  bool goesOn();
   void letGo();
 
   ComPtr<TableObject> table_;
@@ -47,7 +50,11 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   bool recycling_;
   bool updating_;
   bool ended_ = false;
-  std::uint32_t filling_ = 0;  // of the table whose rows are changed
+  // Servers choose the rows when they are asked, and send some ahead; files choose them with the first one.
+  const bool isAhead_;
+  bool isBegun_ = isAhead_;
+  std::int64_t filling_ = 0;  // of the rows that come, where they are changed (GrowingTable::filling)
+  bool isRefilled_ = false;
 };
 
 class InsertCursor final

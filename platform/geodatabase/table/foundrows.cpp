@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/table/search.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/text/told.h"
@@ -10,7 +11,8 @@
 namespace qiro {
 
 FoundRows::FoundRows(ITable* table, IQueryFilter* filter) : table_(firstTableOf(table)) {
-  if (auto* const own = dynamic_cast<TableObject*>(table_.get())) asOf_ = own->store().changesOfOthers();
+  if (auto* const own = dynamic_cast<TableObject*>(table_.get()))
+    asOf_ = own->store().changesOfOthers(), filling_ = fillingOf(*own);
   const auto where = told(filter, &IQueryFilter::get_WhereClause);
   if (where.IsEmpty() || query<IRelQueryTable>(table)) return;
   condition_ = create<IQueryFilter>(CLSID_QueryFilter);
@@ -28,6 +30,12 @@ std::shared_ptr<void> FoundRows::hold(std::vector<std::int32_t>& rows) const {
   for (const std::int64_t row : rowsHeld(*own, condition_.get(), held, &found))
     rows.push_back(objectIdOf(row));
   return held;
+}
+
+ComPtr<IFIDSet> FoundRows::setOf(std::span<const std::int32_t> rows) const {
+  SortedIds ids(std::vector<std::int64_t>(rows.begin(), rows.end()));
+  ids.foundAt = SortedIds::Moment{.lastRow = store::noId, .ownDeletions = 0, .filling = filling_};
+  return ComPtr<IFIDSet>(make<FIDSet>(std::move(ids)));
 }
 
 }  // namespace qiro

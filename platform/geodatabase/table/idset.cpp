@@ -5,6 +5,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/selectionobject.h"
 #include "platform/os/utf8.h"
@@ -85,6 +86,15 @@ const std::vector<std::int64_t>& SortedIds::list() const& {
   return ids_;
 }
 
+// Ids of two fillings mean other rows, also where they are the same.
+static std::optional<SortedIds::Moment> laterMoment(const SortedIds& a, const SortedIds& b) {
+  const bool areOfOne = !a.foundAt || !b.foundAt || a.foundAt->filling == b.foundAt->filling;
+  if (areOfOne) return std::max(a.foundAt, b.foundAt);
+  if (a.list().empty()) return b.foundAt;
+  if (b.list().empty()) return a.foundAt;
+  store::refuseReplacedRows(L"");
+}
+
 SortedIds SortedIds::combine(const SortedIds& a, const SortedIds& b, qiroSetOperation operation) {
   SortedIds result;
   const auto out = std::back_inserter(result.ids_);
@@ -105,7 +115,7 @@ SortedIds SortedIds::combine(const SortedIds& a, const SortedIds& b, qiroSetOper
       throw Failure{E_INVALIDARG, L"Unknown operation on sets."};
   }
   result.sorted_ = result.ids_.size();
-  result.foundAt = std::max(a.foundAt, b.foundAt);
+  result.foundAt = laterMoment(a, b);
   return result;
 }
 

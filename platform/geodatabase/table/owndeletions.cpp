@@ -5,7 +5,6 @@
 #include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/joinstore.h"
-#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
@@ -26,18 +25,21 @@ const Counts& countsOf(TableObject& table) {
   return last;
 }
 
-// The rows of a join are those of its first table.
-std::optional<std::int64_t> lastRowOf(store::TableStore& table) {
-  if (const auto* const join = dynamic_cast<store::JoinStore*>(&table)) return lastRowOf(join->first());
-  auto* const growing = dynamic_cast<store::GrowingTable*>(&table);
-  return growing ? growing->lastRow() : std::nullopt;
+// The rows of a join are those of its first table. Null where ids tell no order.
+store::GrowingTable* growing(store::TableStore& table) {
+  if (const auto* const join = dynamic_cast<store::JoinStore*>(&table)) return growing(join->first());
+  return dynamic_cast<store::GrowingTable*>(&table);
+}
+std::optional<std::int64_t> lastRowOf(TableObject& table) {
+  auto* const rows = growing(table.store());
+  return rows ? rows->lastRow() : std::nullopt;
 }
 
 // Others may have deleted some, and there are newer ones.
 bool mayBeRenewed(TableObject& table, const SortedIds& selected) {
   const auto& then = selected.foundAt;
   if (!then || selected.list().empty() || then->ownDeletions != deletionsOf(table)) return false;
-  const auto last = lastRowOf(table.store());
+  const auto last = lastRowOf(table);
   return last && *last > then->lastRow;
 }
 
@@ -49,18 +51,15 @@ std::size_t countOf(TableObject& table, const SortedIds& selected, std::size_t f
   return static_cast<std::size_t>(table.store().count(some));
 }
 
-std::uint32_t fillingIn(store::TableStore& table) {
-  if (const auto* const join = dynamic_cast<store::JoinStore*>(&table)) return fillingIn(join->first());
-  auto* const growing = dynamic_cast<store::GrowingTable*>(&table);
-  return growing ? growing->filling() : 0;
-}
-
 }  // namespace
 
-std::uint32_t fillingOf(TableObject& table) { return fillingIn(table.store()); }
-
-void refuseOtherFilling(TableObject& table, std::uint32_t then) {
-  if (fillingOf(table) != then) store::refuseReplaced(table.info()->name);
+std::int64_t fillingOf(TableObject& table) {
+  auto* const rows = growing(table.store());
+  return rows ? rows->filling() : 0;
+}
+std::int64_t fillingNowOf(TableObject& table) {
+  auto* const rows = growing(table.store());
+  return rows ? rows->fillingNow() : 0;
 }
 
 std::uint32_t deletionsOf(TableObject& table) {
@@ -69,15 +68,17 @@ std::uint32_t deletionsOf(TableObject& table) {
 }
 
 std::optional<SortedIds::Moment> momentOf(TableObject& table) {
-  const auto last = lastRowOf(table.store());
+  const std::int64_t filling = fillingOf(table);  // first: a later one would stand for older ids
+  const auto last = lastRowOf(table);
   if (!last) return {};
-  return SortedIds::Moment{*last, deletionsOf(table), fillingOf(table)};
+  return SortedIds::Moment{*last, deletionsOf(table), filling};
 }
 
 bool areRenewed(TableObject& table, const SortedIds& selected) {
   constexpr std::size_t kFew = 100;  // mostly one of them is there
   const std::size_t all = selected.list().size();
-  if (all > 0 && selected.foundAt && selected.foundAt->filling != fillingOf(table)) return true;
+  if (all == 0 || !selected.foundAt) return false;
+  if (selected.foundAt->filling != fillingOf(table)) return true;
   return mayBeRenewed(table, selected) && countOf(table, selected, std::min(kFew, all)) == 0 &&
          countOf(table, selected, all) == 0;
 }

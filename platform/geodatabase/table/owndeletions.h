@@ -14,10 +14,9 @@ bool areRenewed(TableObject& table, const SortedIds& selected);
 // How many of them are gone so.
 std::size_t renewedOf(TableObject& table, const SortedIds& selected);
 
-// Another number as soon as new rows have got old ids.
-std::uint32_t fillingOf(TableObject& table);
-// For who remembers ids, or stands at a row, since `then`.
-void refuseOtherFilling(TableObject& table, std::uint32_t then);
+// GrowingTable::filling and fillingNow, of the table whose rows these are.
+std::int64_t fillingOf(TableObject& table);
+std::int64_t fillingNowOf(TableObject& table);
 
 // How often rows of it were deleted by this process, or one that it has forked.
 std::uint32_t deletionsOf(TableObject& table);

@@ -1,15 +1,21 @@
+#include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/owndeletions.h"
+#include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
 
 ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, bool recycling, bool updating)
-    : table_(std::move(table)), search_(std::move(search)), recycling_(recycling), updating_(updating) {
+    : table_(std::move(table)),
+      search_(std::move(search)),
+      recycling_(recycling),
+      updating_(updating),
+      isAhead_(table_->workspace().store().server()) {
   search_.query.stable = updating;
+  if (updating) filling_ = fillingNowOf(*table_);
   reader_ = table_->store().read(search_.query);
-  if (search_.filling) refuseOtherFilling(*table_, *search_.filling);
-  if (updating) filling_ = fillingOf(*table_);
+  if (isAhead_) search_.requireFilling(*table_);
 }
 
 ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, std::unique_ptr<store::RowReader> rows)
@@ -17,7 +23,8 @@ ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, std::unique_ptr
       search_(std::move(search)),
       reader_(std::move(rows)),
       recycling_(false),
-      updating_(false) {}
+      updating_(false),
+      isAhead_(true) {}
 
 ReadCursor::~ReadCursor() {
   letGo();
@@ -51,6 +58,28 @@ void ReadCursor::letGo() {
   if (!recycling_) row_.reset();
 }
 
+// Others may fill the table anew on the way. Who changes rows goes on with the new ones that have their ids, and is told at
+// the end; not so who has selected the old ones.
+bool ReadCursor::goesOn() {
+  const std::int64_t now = fillingOf(*table_);  // before the row is read
+  if (std::exchange(filling_, now) == now || !isBegun_) return true;
+  isRefilled_ = true;
+  if (search_.filling) return false;
+  std::vector<std::int64_t> none;
+  if (isAhead_) reader_->hold(none);  // those that were sent are read again
+  return true;
+}
+
+bool ReadCursor::findNext() {
+  bool isFound = false;
+  if (!updating_ || goesOn())
+    while ((isFound = reader_->next()) && !search_.passes(*reader_)) continue;
+  if (!isBegun_) search_.requireFilling(*table_);
+  isBegun_ = true;
+  if (!isFound && isRefilled_) RenewedRows::tell(search_.layout->info->name);
+  return isFound;
+}
+
 template <class Row>
 HRESULT ReadCursor::next(Row** row) {
   if (!row) return E_POINTER;
@@ -58,19 +87,18 @@ HRESULT ReadCursor::next(Row** row) {
   if (ended_) return S_FALSE;
   return answer([&]() -> HRESULT {
     if (!recycling_) letGo();
-    do {
-      if (!reader_->next()) {
-        ended_ = true;
-        if (row_) row_->leave();
-        row_.reset();
-        return S_FALSE;
-      }
-    } while (!search_.passes(*reader_));
+    if (!findNext()) {
+      ended_ = true;
+      if (row_) row_->leave();
+      row_.reset();
+      return S_FALSE;
+    }
     before_.reset();
+    const auto filling = updating_ ? std::optional(filling_) : std::nullopt;
     if (row_)
-      row_->show(*reader_);
+      row_->show(*reader_, filling);
     else
-      row_ = make<RowObject>(table_, search_.layout, *reader_, updating_);
+      row_ = make<RowObject>(table_, search_.layout, *reader_, filling);
     return row_.copyTo(row);
   });
 }
@@ -84,7 +112,6 @@ HRESULT ReadCursor::UpdateRow(IRow* row) {
   const auto own = query<RowObject>(row);
   if (!own) return reportError(E_INVALIDARG, L"The row does not come from this cursor.");
   return answer([&] {
-    refuseOtherFilling(*table_, filling_);
     own->writeChanges();
     unkept_.add(table_->workspace());
   });
@@ -96,7 +123,6 @@ HRESULT ReadCursor::DeleteRow() {
   return answer([&] {
     const std::int64_t id = row_->id();
     if (id == store::noId) refuseWithoutKey(*search_.layout->info);
-    refuseOtherFilling(*table_, filling_);
     const auto held = row_->hold(false);
     removeRows(*table_, {&id, 1});
     unkept_.add(table_->workspace());

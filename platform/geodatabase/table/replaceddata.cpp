@@ -4,6 +4,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/recognisedtable.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -131,9 +132,7 @@ ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
   const KeptError quiet;
   if (const auto dataset = query<IDataset>(selectedIn)) dataset->get_Name(name.out());
   if (const auto lost = query<ILostTable>(selectedIn)) lost->get_Name(name.out());
-  const std::wstring data =
-      name.IsEmpty() ? L"The data" : L"The data of '" + std::wstring(name.view()) + L"'";
-  throw Failure{E_FAIL, data + L" was written anew since rows of it were selected. Select them again."};
+  store::refuseReplacedRows(name.view());
 }
 void refuseReplaced(IUnknown* selectedIn) {
   if (isReplaced(selectedIn)) refuse(selectedIn);

@@ -82,11 +82,11 @@ RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout>
 }
 
 RowObject::RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout,
-                     store::RowReader& reader, bool isToChange)
-    : table_(std::move(table)), layout_(std::move(layout)), isToChange_(isToChange) {
+                     store::RowReader& reader, std::optional<std::int64_t> filling)
+    : table_(std::move(table)), layout_(std::move(layout)) {
   slots_.resize(layout_->info->fields.size());
   cells_.resize(slots_.size());
-  show(reader);
+  show(reader, filling);
 }
 
 RowObject::~RowObject() = default;
@@ -107,8 +107,9 @@ HRESULT RowObject::QueryInterface(REFIID id, void** out) {
   return Object::QueryInterface(id, out);
 }
 
-void RowObject::show(store::RowReader& reader) {
+void RowObject::show(store::RowReader& reader, std::optional<std::int64_t> filling) {
   reader_ = &reader;
+  filling_ = filling;
   id_ = reader.id();
   inTable_ = true;
   isHeld_ = isGone_ = false;
@@ -117,7 +118,15 @@ void RowObject::show(store::RowReader& reader) {
 }
 
 std::shared_ptr<void> RowObject::hold(bool isToStay) {
-  if (!reader_ || !isToChange_ || isHeld_) return nullptr;
+  if (!filling_) return nullptr;
+  auto held = reader_ && !isHeld_ ? holdInTable(isToStay) : nullptr;
+  if (!isGone_ && *filling_ != fillingOf(*table_))
+    throw Failure{E_FAIL, L"The row " + std::to_wstring(id_) + L" of '" + layout_->info->name +
+                              L"' does not exist any more: the table was written anew."};
+  return held;
+}
+
+std::shared_ptr<void> RowObject::holdInTable(bool isToStay) {
   std::vector<std::int64_t> rows{id_};
   auto held = reader_->hold(rows);
   if (rows.empty()) {

@@ -50,20 +50,22 @@ class RowObject final
 
   // A new row or buffer with the defaults of its fields.
   RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout);
-  // A row that `reader` stands at; `isToChange`: of a cursor whose rows are changed.
+  // A row that `reader` stands at. Of a cursor whose rows are changed it knows its filling (GrowingTable::filling).
   RowObject(ComPtr<TableObject> table, std::shared_ptr<const RowLayout> layout, store::RowReader& reader,
-            bool isToChange);
+            std::optional<std::int64_t> filling);
   ~RowObject() override;
 
   HRESULT QueryInterface(REFIID id, void** out) override;
 
   // For cursors.
-  void show(store::RowReader& reader);  // the reader has moved to another row
+  void show(store::RowReader& reader,
+            std::optional<std::int64_t> filling);  // the reader has moved to another row
   void keepValues();
   ComPtr<RowObject> copy();  // the same row in an object that no cursor moves on
   void leave();              // the reader has nothing more to show
   // Before its first change, while a cursor for changes stands at it: others change it no more as long as the answer
-  // lives or the transaction lasts. Throws where they have before, so that it is not what was asked for any more.
+  // lives or the transaction lasts. Throws where they have before, so that it is not what was asked for any more, and
+  // wherever its id means another row by now.
   std::shared_ptr<void> hold(bool isToStay);
   bool isGone() const {
     return isGone_;
@@ -126,6 +128,7 @@ class RowObject final
     bool changed = false;
   };
 
+  std::shared_ptr<void> holdInTable(bool isToStay);
   void takeShape(const RowObject& source, std::string_view blob);
   void takeRaster(const RowObject& source, std::int32_t target, std::string_view value);
   bool isField(std::int32_t index) const {
@@ -147,7 +150,7 @@ class RowObject final
   ComPtr<IGeometry> shape_;  // decoded once for get_Shape
   std::int64_t id_ = store::noId;
   bool inTable_ = false;  // else it is new, or deleted
-  bool isToChange_ = false;
+  std::optional<std::int64_t> filling_;
   bool isGone_ = false;
   bool isHeld_ = false;  // what is written to it here counts no more
   bool globalIdGiven_ = false;

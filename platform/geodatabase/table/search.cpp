@@ -5,6 +5,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/store/namedfields.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/table/tableobject.h"
 
@@ -14,8 +15,7 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
     : layout(std::make_shared<RowLayout>(std::move(info))) {
   const store::TableInfo& table = *layout->info;
   query.table = &table;
-  if (ids) query.ids.emplace(ids->list().begin(), ids->list().end()), query.areKept = true;
-  if (ids && ids->foundAt) filling = ids->foundAt->filling;
+  if (ids) keepTo(*ids);
   if (!filter) return;
 
   BString names, where, order;
@@ -31,11 +31,8 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
     check(carrier->get_FIDSet(set.out()));
     if (set) {
       refuseReplaced(set.get());
-      query.areKept = true;
-      SortedIds wanted = idsOf(set.get());
-      if (wanted.foundAt) filling = wanted.foundAt->filling;
-      if (ids) wanted = SortedIds::combine(*ids, wanted, qiroSetIntersection);
-      query.ids.emplace(wanted.list().begin(), wanted.list().end());
+      const SortedIds wanted = idsOf(set.get());
+      keepTo(ids ? SortedIds::combine(*ids, wanted, qiroSetIntersection) : wanted);
     }
   }
   if (table.shape < 0) return;
@@ -65,6 +62,17 @@ Search::Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filte
   }
 }
 
+void Search::keepTo(const SortedIds& ids) {
+  query.ids = ids.list();
+  query.areKept = true;
+  const bool areAny = ids.foundAt && !ids.list().empty();
+  filling = areAny ? std::optional(ids.foundAt->filling) : std::nullopt;
+}
+
+void Search::requireFilling(TableObject& table) const {
+  if (filling && *filling != fillingOf(table)) store::refuseReplacedRows(layout->info->name);
+}
+
 bool Search::passes(store::RowReader& reader) const {
   if (!test) return true;
   const store::Cell shape = reader.cell(layout->info->shape);
@@ -80,13 +88,13 @@ std::vector<std::int64_t> rowsOf(TableObject& table, Search search, std::shared_
   search.query.order.clear();
   std::vector<std::int64_t> rows;
   const auto reader = table.store().read(search.query);
-  if (search.filling) refuseOtherFilling(table, *search.filling);
   while (reader->next()) {
     if (!search.passes(*reader)) continue;
     if (reader->id() == store::noId) refuseWithoutKey(info);
     rows.push_back(reader->id());
   }
   if (held && !rows.empty()) *held = reader->hold(rows);
+  search.requireFilling(table);
   return rows;
 }
 
@@ -103,6 +111,7 @@ std::vector<std::int64_t> rowsHeld(TableObject& table, IQueryFilter* filter, std
 SortedIds idsOf(TableObject& table, IQueryFilter* filter, const SortedIds* within) {
   if (table.info()->oid < 0) throw Failure{E_FAIL, L"The table has no object ids."};
   SortedIds ids;
+  ids.foundAt = within ? within->foundAt : momentOf(table);  // before others can change which rows these are
   for (const std::int64_t row : rowsFound(table, filter, within)) ids.add(row);
   return ids;
 }

@@ -10,13 +10,18 @@ struct Search {
   store::RowQuery query;
   std::unique_ptr<store::ShapeTest> test;  // null when the query says it all
   std::shared_ptr<RowLayout> layout;
-  std::optional<std::uint32_t> filling;  // in which selected rows were found, where it is known
+  std::optional<std::int64_t> filling;  // in which selected rows were found, where it is known
 
   // `ids` narrows the search to a selection.
   Search(std::shared_ptr<const store::TableInfo> info, IQueryFilter* filter, const SortedIds* ids = nullptr);
 
   // Whether the row at which a reader stands belongs to the result.
   bool passes(store::RowReader& reader) const;
+  // For who has found rows by their ids: throws where these mean others by now.
+  void requireFilling(TableObject& table) const;
+
+ private:
+  void keepTo(const SortedIds& ids);
 };
 
 // What the rows that a filter selects are changed and deleted by.

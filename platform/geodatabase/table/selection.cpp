@@ -56,9 +56,8 @@ HRESULT SelectionSet::Select(IQueryFilter* filter, qiroSelectionType, qiroSelect
 HRESULT SelectionSet::Combine(ISelectionSet* other, qiroSetOperation operation, ISelectionSet** result) {
   if (!other || !result) return E_POINTER;
   return answer([&] {
-    ComPtr<ITable> table;
     refuseReplaced();
-    if (SUCCEEDED(other->get_Target(table.out()))) qiro::refuseReplaced(query<IUnknown>(table).get());
+    qiro::refuseReplaced(idSetOf(other).get());
     return make<SelectionSet>(table_, SortedIds::combine(ids_, idsOf(other), operation)).copyTo(result);
   });
 }
@@ -66,8 +65,9 @@ HRESULT SelectionSet::Combine(ISelectionSet* other, qiroSetOperation operation, 
 HRESULT SelectionSet::Refresh() {
   return answer([&] {
     refuseReplaced();
+    const auto now = momentOf(*table_);
     ids_ = idsOf(*table_, nullptr, &ids_);
-    ids_.foundAt = momentOf(*table_);
+    ids_.foundAt = now;
   });
 }
 

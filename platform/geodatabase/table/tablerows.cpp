@@ -2,6 +2,7 @@
 #include "platform/com/array.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/replaceddata.h"
+#include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -177,7 +178,10 @@ HRESULT TableObject::Select(IQueryFilter* filter, qiroSelectionType, qiroSelecti
     SortedIds ids;
     if (option != qiroSelectionOptionEmpty) ids = idsOf(*this, filter);
     store_->isInPlace();  // from now on it can tell when that changes
-    if (option == qiroSelectionOptionOnlyOne && !ids.list().empty()) ids = SortedIds({ids.list().front()});
+    if (option == qiroSelectionOptionOnlyOne && !ids.list().empty()) {
+      const auto foundAt = ids.foundAt;
+      ids = SortedIds({ids.list().front()}), ids.foundAt = foundAt;
+    }
     return make<SelectionSet>(ComPtr<TableObject>(this), std::move(ids)).copyTo(selection);
   });
 }
@@ -234,6 +238,8 @@ HRESULT TableObject::DeleteRows(IUnknown* rows) {
     workspace_->store().together([&] {
       removeRows(*this, gone);
       store_->flush();
+      // By now nobody else can change which rows they were.
+      if (ids.foundAt && ids.foundAt->filling != fillingNowOf(*this)) store::refuseReplacedRows(info()->name);
     });
     if (!gone.empty()) noteChange(*this);
   });

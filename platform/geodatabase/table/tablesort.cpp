@@ -148,7 +148,7 @@ class TableSort final : public Object<ITableSort> {
     });
     const bool areKept =
         std::ranges::any_of(entries, [](const Entry& entry) { return entry.row.get() != nullptr; });
-    if (own && !areKept) return rowsOf(*own, entries, state ? &*state : nullptr, updating, std::move(along));
+    if (own && !areKept) return rowsOf(*own, entries, state ? &*state : nullptr, source, std::move(along));
     std::vector<ComPtr<IRow>> kept;
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;
@@ -165,8 +165,9 @@ class TableSort final : public Object<ITableSort> {
 
   // The rows of a table are read again in their order, so that none must stay in memory.
   ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, store::KeptState* state,
-                         bool updating, std::unique_ptr<store::SortedRows> along) {
+                         const ReadCursor* source, std::unique_ptr<store::SortedRows> along) {
     Search search(table.info(), filter_.get());
+    if (source) search.filling = source->filling();
     search.query.order.clear();  // the condition stays: others may write before a row is read again
     search.query.box.reset();
     search.test.reset();
@@ -178,7 +179,8 @@ class TableSort final : public Object<ITableSort> {
     }
     search.query.inOrderOfIds = search.query.areKept = true;
     if (state) search.query.asOf = state->asOf();
-    auto sorted = make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false, updating);
+    auto sorted = make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false,
+                                   source && source->isUpdating());
     if (state) sorted->beginInStateOf(state->takeReader());
     return sorted;
   }

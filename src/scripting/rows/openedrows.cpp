@@ -90,7 +90,7 @@ HRESULT OpenedRows::fetch() {
   // On a server the script itself may have done so.
   if (!renewed.table().empty())
     warn(L"Rows of '" + renewed.table() +
-         L"' were written anew while a cursor changed them. It has not come to the new ones.");
+         L"' were written anew while a cursor changed them. It has not come to all new ones.");
   return hr;
 }
 

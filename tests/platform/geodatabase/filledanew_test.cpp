@@ -1,0 +1,225 @@
+// A delivery that is appended to an emptied table brings the ids of the old rows. Whoever has those in hand, or has selected
+// them, reaches none of the new ones.
+#include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/keptids.h"
+#include "platform/geodatabase/renewedrows.h"
+#include "tests/support/sharedjobs.h"
+
+namespace qiro::test {
+namespace {
+
+constexpr unsigned ofOurs = geodatabase | withoutLog | onServer, growing = ofOurs | ofOthers | inMemory,
+                   everywhere = growing | shapefile;
+
+// As Append does it.
+void append(Jobs& jobs, int first) {
+  ComPtr<IWorkspace> memory;
+  EXPECT_OK(
+      create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)->OpenFromFile(L"in_memory", 0, memory.out()));
+  const auto delivery = copyTable(*jobs.table(), L"delivery", *memory, {.schemaOnly = true});
+  jobs.together([&] {
+    ComPtr<ICursor> rows;
+    ComPtr<IRowBuffer> row;
+    EXPECT_OK(jobs.table()->CreateRowBuffer(row.out()));
+    std::optional<KeptIds> ids;
+    if (KeptIds::areFree(*delivery, nullptr, {}, *jobs.table())) ids.emplace(*jobs.table());
+    EXPECT_OK(jobs.table()->Insert(VARIANT_TRUE, rows.out()));
+    for (int number = 0; number < kJobs; ++number) {
+      EXPECT_OK(setValue(row.get(), L"NUM", Variant(first + number)));
+      EXPECT_OK(setValue(row.get(), L"VAL", Variant(0)));
+      const HRESULT numbered = ids ? query<IRowBufferDirect>(row)->put_ObjectID(number + 1) : S_OK;
+      EXPECT_OK(numbered);
+      EXPECT_OK(rows->InsertRow(row.get(), nullptr));
+    }
+    EXPECT_OK(rows->Flush());
+  });
+  EXPECT_OK(query<IDataset>(delivery)->Delete());
+}
+void refill(Jobs& jobs, int first) {
+  EXPECT_OK(jobs.table()->DeleteSearchedRows(nullptr));
+  append(jobs, first);
+}
+void refillBehindFirst(Jobs& jobs, int first) {
+  EXPECT_OK(jobs.table()->DeleteSearchedRows(where(L"NUM > 0").get()));
+  append(jobs, first);
+}
+void change(Jobs& jobs, int value) { jobs.set(L"VAL", value, L"NUM < 6"); }
+
+ComPtr<ISelectionSet> select(Jobs& jobs, const wchar_t* condition) {
+  ComPtr<ISelectionSet> rows;
+  EXPECT_OK(jobs.table()->Select(where(condition).get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal,
+                                 nullptr, rows.out()));
+  return rows;
+}
+
+// As a layer has them that has let go of its table.
+ComPtr<IFIDSet> idsAlone(ISelectionSet& rows) {
+  return ComPtr<IFIDSet>(make<FIDSet>(idsOf(idSetOf(&rows).get())));
+}
+
+std::string refusal() {
+  const std::string why = pendingError();
+  return why.find("was written anew since rows of it were selected") != why.npos ? "refused"
+         : why.find("does not exist any more") != why.npos                       ? "gone"
+                                                                                 : why;
+}
+std::string numbers(ICursor& rows) {
+  std::string met;
+  ComPtr<IRow> row;
+  HRESULT next = S_OK;
+  while ((next = rows.NextRow(row.out())) == S_OK)
+    met += (met.empty() ? "" : " ") + std::to_string(valueOf(row.get(), L"NUM").integer());
+  return FAILED(next) ? refusal() : met;
+}
+std::string found(ISelectionSet& selection) {
+  ComPtr<ICursor> rows;
+  return FAILED(selection.Search(nullptr, VARIANT_FALSE, rows.out())) ? refusal() : numbers(*rows);
+}
+
+// Changes the rows that come. The table is filled anew at the first one.
+std::string changeAll(Jobs& jobs, ICursor& rows, bool byOthers) {
+  std::string met;
+  ComPtr<IRow> row;
+  const RenewedRows renewed;
+  while (rows.NextRow(row.out()) == S_OK) {
+    met += std::to_string(valueOf(row.get(), L"NUM").integer());
+    if (met == "0") byOthers ? jobs.elsewhere(refill, 20) : refill(jobs, 20);
+    EXPECT_OK(setValue(row.get(), L"VAL", Variant(2)));
+    if (FAILED(rows.UpdateRow(row.get()))) met += " " + refusal() + " ";
+  }
+  EXPECT_OK(rows.Flush());
+  return met + (renewed.table().empty() ? "" : ", told; ") + jobs.left(L"VAL = 2");
+}
+
+struct Case {
+  const char* what;
+  unsigned places;
+  std::string (*run)(Jobs& jobs);
+  const char* result;
+};
+const Case cases[] = {
+    {"selected rows, when others fill their table anew", ofOurs,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       jobs.elsewhere(refill, 20);
+       return found(*rows);
+     },
+     "refused"},
+    {"the same by the program itself", growing,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       refill(jobs, 20);
+       return found(*rows) + ", " + found(*select(jobs, L"NUM < 23"));
+     },
+     "refused, 20 21 22"},
+    {"a shapefile gives no old ids", shapefile,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       refill(jobs, 20);
+       return found(*rows);
+     },
+     ""},
+    {"where an old row stays, new ones get new ids", everywhere,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       refillBehindFirst(jobs, 20);
+       return found(*rows);
+     },
+     "0"},
+    {"rows that are only changed, or get others beside them, stay selected", everywhere,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       change(jobs, 1);
+       append(jobs, 20);
+       return found(*rows);
+     },
+     "0 1 2"},
+    {"the same by others", ofOurs | shapefile,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       jobs.elsewhere(change, 1);
+       jobs.elsewhere(append, 20);
+       return found(*rows);
+     },
+     "0 1 2"},
+    {"what is undone has not been", geodatabase | withoutLog | onServer | inMemory,
+     [](Jobs& jobs) {
+       const auto rows = select(jobs, L"NUM < 3");
+       const auto transaction = query<IWorkspaceTransaction>(jobs.workspace());
+       EXPECT_OK(transaction->StartTransaction());
+       refill(jobs, 20);
+       EXPECT_OK(transaction->AbortTransaction());
+       return found(*rows);
+     },
+     "0 1 2"},
+    {"between the opening of a search and its first row", geodatabase | withoutLog,
+     [](Jobs& jobs) {
+       ComPtr<ICursor> rows;
+       EXPECT_OK(select(jobs, L"NUM < 3")->Search(nullptr, VARIANT_FALSE, rows.out()));
+       jobs.elsewhere(refill, 20);
+       return numbers(*rows);
+     },
+     "refused"},
+    {"who changes rows goes on with the new ones, and is told", growing,
+     [](Jobs& jobs) { return changeAll(jobs, *jobs.update(L"NUM < 4 OR NUM > 19"), false); },
+     "0 gone 212223, told; 21 22 23"},
+    {"the same by others", ofOurs,
+     [](Jobs& jobs) { return changeAll(jobs, *jobs.update(L"NUM < 4 OR NUM > 19"), true); },
+     "0 gone 212223, told; 21 22 23"},
+    {"who has selected the old ones does not", growing,
+     [](Jobs& jobs) {
+       ComPtr<ICursor> rows;
+       EXPECT_OK(
+           query<ISelectionSetUpdate>(select(jobs, L"NUM < 4"))->Update(nullptr, VARIANT_FALSE, rows.out()));
+       return changeAll(jobs, *rows, false);
+     },
+     "0 gone , told; "},
+    {"a row in hand is not deleted in place of a new one", growing,
+     [](Jobs& jobs) {
+       const auto rows = jobs.update(L"");
+       ComPtr<IRow> row;
+       EXPECT_OK(rows->NextRow(row.out()));
+       refill(jobs, 20);
+       const std::string byCursor = FAILED(rows->DeleteRow()) ? refusal() : "deleted";
+       return byCursor + ", " + (FAILED(row->Delete()) ? refusal() : "deleted") + ", " +
+              jobs.left(L"NUM < 22");
+     },
+     "gone, gone, 20 21"},
+    {"ids of two fillings are not combined, and delete nothing", growing,
+     [](Jobs& jobs) {
+       const auto old = idsAlone(*select(jobs, L"NUM < 3")), none = idsAlone(*select(jobs, L"NUM > 11"));
+       refill(jobs, 20);
+       const auto now = select(jobs, L"NUM < 23");
+       const auto both = where(L"");
+       ComPtr<ICursor> rows;
+       ComPtr<IFIDSet> sum;
+       EXPECT_OK(query<IFilterFIDSet>(both)->putref_FIDSet(old.get()));
+       std::string met = FAILED(now->Search(both.get(), VARIANT_FALSE, rows.out())) ? refusal() : "found";
+       const auto add = [&](const ComPtr<IFIDSet>& ids) {
+         const HRESULT added = query<IFIDSetOperations>(ids)->Union(idsAlone(*now).get(), sum.out());
+         return FAILED(added) ? refusal() : std::to_string(idsOf(sum.get()).list().size());
+       };
+       met += ", " + add(old) + ", " + add(none);
+       const HRESULT deleted = query<ITableSetDelete>(jobs.table())->DeleteRows(old.get());
+       return met + ", " + (FAILED(deleted) ? refusal() : "deleted") + ", " + jobs.left(L"NUM < 22");
+     },
+     "refused, refused, 3, refused, 20 21"},
+};
+
+class FilledAnew : public ::testing::TestWithParam<Place> {};
+
+TEST_P(FilledAnew, TablesKeepTheirNewRowsFromWhoMeansOldOnes) {
+  for (const Case& each : cases) {
+    if (!(each.places & GetParam())) continue;
+    SCOPED_TRACE(each.what);
+    Jobs jobs(GetParam());
+    EXPECT_EQ(each.run(jobs), each.result);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Places, FilledAnew,
+                         ::testing::Values(geodatabase, withoutLog, shapefile, onServer, ofOthers, inMemory),
+                         nameOfPlace);
+
+}  // namespace
+}  // namespace qiro::test
