@@ -110,7 +110,7 @@ class Slope final : public Object<RasterTool> {
           const float steep = rise(above + i, here + i, below + i);
           slope[i] = std::isnan(here[i + 1]) ? static_cast<float>(here[i + 1]) : steep;
         }
-        for (std::int32_t i = 0; i < block.columns; ++i) {
+        for (std::int32_t i = 0; i < block.columns && input->liesBetween(); ++i) {
           if (!std::isnan(slope[i]) || std::isnan(here[i + 1])) continue;
           if (const auto near = input->around(row, i))
             slope[i] = rise(near->data(), near->data() + 3, near->data() + 6);

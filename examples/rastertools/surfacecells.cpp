@@ -73,7 +73,6 @@ template <class Number>
 std::optional<std::array<Number, 9>> SurfaceCells<Number>::around(std::int32_t row,
                                                                   std::int32_t column) const {
   const std::int32_t half = half_.larger();
-  if (half == 0) return {};
   const auto known = [&](std::int32_t down, std::int32_t right) {
     return known_[static_cast<std::size_t>((row + margin_ + down) * stride_ + column + margin_ + right)];
   };

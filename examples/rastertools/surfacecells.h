@@ -21,8 +21,11 @@ class SurfaceCells {
 
   using Block = typename BasicInputCells<Number>::Block;
   Block read(const raster::Window& block);
-  // For a cell of the last block whose own height is known, and not all of those around it: three rows of three. Within
-  // half a cell of its ends the surface goes on as it comes from the other side. Empty where it ends beside the cell.
+  // Whether heights come from between those of the surface's own cells.
+  bool liesBetween() const { return half_.larger() > 0; }
+  // Then, for a cell of the last block whose own height is known, and not all of those around it: three rows of
+  // three. Within half a cell of its ends the surface goes on as it comes from the other side. Empty where it ends
+  // beside the cell.
   std::optional<std::array<Number, 9>> around(std::int32_t row, std::int32_t column) const;
 
  private:

@@ -846,6 +846,33 @@ def long_texts():
     print(attempt(setattr, next(rows), "note", "x" * 255))
 
 
+def texts_like_numbers():
+    """Who copies them says once why they stay texts; conditions do not take their letters for days."""
+    with open("works.csv", "w") as file:
+        file.write("pos;price;day\n1.1;3,50;17.01.2026\n1.10;980,00;18.01.2026\n")
+    tovask.CopyRows_sample("works.csv", "works.dbf")
+    print([line for line in tovask.GetMessages(0).split("\n") if "is text" in line])
+    print([row.price for row in tovask.SearchCursor("works.csv", "day = '18.01.2026'")])
+    print(attempt(lambda: list(tovask.SearchCursor("works.csv", "day >= '2026-01-15'"))))
+
+
+def any_file():
+    """A tool that asks for a file gets it, whatever is in it."""
+    with open("files.pyt", "w") as file:
+        file.write("""import os, tovask
+toolbox = {"alias": "files"}
+tools = [{"name": "Size", "parameters": [{"name": "file", "type": "DEFile"},
+                                         {"name": "size", "direction": "Output", "need": "Derived"}]}]
+def Size():
+    tovask.SetParameterAsText(1, str(os.path.getsize(tovask.GetParameterAsText(0))))
+""")
+    tovask.AddToolbox("files.pyt")
+    for name, text in ("western.txt", b"caf\xe9"), ("empty.csv", b""), ("letter.txt", b"Dear Anna,\n\nall is well.\n"):
+        with open(name, "wb") as file:
+            file.write(text)
+        print(attempt(tovask.Size_files, name))
+
+
 def outline_of_an_extent():
     """An extent of another map means the area that it is there: ogr2ogr says which cities lie in it."""
     with open("frame.csv", "w") as file:

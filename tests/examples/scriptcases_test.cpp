@@ -224,6 +224,13 @@ constexpr Case kCases[] = {
      "Tabulate [5, 254] [\" 35 values of 'note' were cut to 254 bytes.\"]\n"
      "CountFeatures [5, 254] [\" 1 value of 'VALUE' was cut to 254 bytes.\"]\n"
      "refused: The field 'note' cannot hold the value: the text is too long.\n"},
+    {"texts_like_numbers",
+     "[\"works.csv: 'pos' is text, as 1.1 has a point, and the table has commas before decimals.\", \"works.csv: 'day' "
+     "is text, as 17.01.2026 is not written like 2026-01-17: conditions on a copy compare letters, not days.\"]\n"
+     "[980.0]\n"
+     "refused: The expression 'day >= '2026-01-15'' is not valid: day has dates like '17.01.2026' as texts, and cannot "
+     "be compared with '2026-01-15': their letters are not in the order of days.\n"},
+    {"any_file", "4\n0\n25\n"},
     {"outline_of_an_extent", "140\n140\n140\n"},
     {"proposed_rasters",
      "files/elevation_CopyRaster.tif\n"

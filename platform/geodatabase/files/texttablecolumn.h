@@ -50,8 +50,8 @@ class TextColumn {
 
   std::size_t length() const { return length_; }  // of the longest, in letters
   const ColumnNumbers& by(DecimalSign decimal) const { return numbers_[static_cast<std::size_t>(decimal)]; }
-  // Whether all are numbers by this sign. So are 777.123.456 and 102,109,117 not: amounts begin with one digit or two
-  // somewhere, or have decimals.
+  // Whether all are numbers by this sign. Columns like 777.123.456 and 102,109,117 are not: amounts begin with one digit
+  // or two somewhere, or have decimals.
   bool isOfNumbers(DecimalSign decimal) const;
   bool hasCommas() const;
   bool hasSigns() const;  // points or commas

@@ -59,46 +59,81 @@ bool isExponent(std::string_view text) {
   return !text.empty() && digitsIn(text) == text.size();
 }
 
+// Takes from the beginning of a text what a number has there, part by part.
+class NumberText {
+ public:
+  NumberText(DecimalSign decimal, std::string_view text)
+      : decimal_(decimal),
+        sign_(decimal == DecimalSign::comma ? ',' : '.'),
+        text_(text),
+        rest_(text.substr(text.starts_with('-') ? 1 : 0)),
+        whole_(rest_.substr(0, digitsIn(rest_))),
+        beginsWithZero_(rest_.starts_with('0')) {}
+
+  WrittenNumber number() {
+    if (rest_.empty() || (beginsWithZero_ && whole_.size() > 1)) return {};
+    if (whole_.size() == rest_.size()) return {kWhole | sizeOf(text_)};
+    if (whole_.empty() && rest_[0] != sign_) return {isNanOrInf(rest_) ? kReal : kText};
+    rest_.remove_prefix(whole_.size());
+    if (!takeThousands()) return {};
+    if (rest_.empty()) return {number_.traits | sizeOf(withPoint(text_, decimal_))};
+    if (!takeDecimals() || !takePower() || !hasRoom()) return {};
+    number_.traits |= kReal;
+    return number_;
+  }
+
+ private:
+  // Each step is false where it finds what no number has.
+  bool takeThousands() {
+    const char other = decimal_ == DecimalSign::comma ? '.' : ',';
+    const std::string_view mark = markBefore(rest_, other);
+    if (mark.empty()) return true;
+    const std::size_t length = lengthOfGroups(rest_, mark);
+    if (length == 0 || whole_.size() > kGroup || beginsWithZero_) return false;
+    number_.traits = (mark[0] == other ? kGrouped : kMarked) | (whole_.size() < kGroup ? kAmount : kNone);
+    rest_.remove_prefix(length);
+    return true;
+  }
+  bool takeDecimals() {
+    if (rest_[0] != sign_) return true;
+    rest_.remove_prefix(1);
+    number_.decimals = digitsIn(rest_);
+    const bool isInGroups = number_.traits != kNone;
+    // Programs write "5." for 5; what people write ends otherwise.
+    const bool isOfProgram = decimal_ == DecimalSign::point && !whole_.empty() && !isInGroups;
+    if (number_.decimals == 0 && !isOfProgram) return false;
+    number_.traits |= kFraction | (isInGroups ? kAmount : kNone);
+    rest_.remove_prefix(number_.decimals);
+    return true;
+  }
+  bool takePower() {
+    if (rest_.empty()) return true;
+    const bool hasDecimals = number_.is(kFraction);
+    if (!isExponent(rest_) || number_.is(kGrouped | kMarked) || (beginsWithZero_ && !hasDecimals))
+      return false;
+    number_.traits |= hasDecimals ? kPower : kWhole | (isDigit(rest_[1]) ? kRoom : kPower);
+    return true;
+  }
+  // A double has.
+  bool hasRoom() const {
+    constexpr std::size_t always = 300;  // for so many digits
+    const bool isPlain = !number_.is(kPower | kRoom) && text_.size() < always;
+    return isPlain || numberIn(withPoint(text_, decimal_));
+  }
+
+  const DecimalSign decimal_;
+  const char sign_;
+  const std::string_view text_;
+  std::string_view rest_;
+  const std::string_view whole_;  // the digits at its beginning
+  const bool beginsWithZero_;
+  WrittenNumber number_{kNone};
+};
+
 }  // namespace
 
 WrittenNumber numberBy(DecimalSign decimal, std::string_view text) {
-  const char sign = decimal == DecimalSign::comma ? ',' : '.',
-             other = decimal == DecimalSign::comma ? '.' : ',';
-  std::string_view rest = text.substr(text.starts_with('-') ? 1 : 0);
-  if (rest.empty()) return {};
-  const std::size_t before = digitsIn(rest);
-  const bool beginsWithZero = rest[0] == '0';
-  if (before == 0 && rest[0] != sign) return {isNanOrInf(rest) ? kReal : kText};
-  if (before > 1 && beginsWithZero) return {};
-  if (before == rest.size()) return {kWhole | sizeOf(text)};
-  rest.remove_prefix(before);
-
-  WrittenNumber number{0};
-  if (const std::string_view mark = markBefore(rest, other); !mark.empty()) {
-    const std::size_t length = lengthOfGroups(rest, mark);
-    if (length == 0 || before > kGroup || beginsWithZero) return {};
-    number.traits = (mark[0] == other ? kGrouped : kMarked) | (before < kGroup ? kAmount : kNone);
-    rest.remove_prefix(length);
-    if (rest.empty()) return {number.traits | sizeOf(withPoint(text, decimal))};
-  }
-  if (rest[0] == sign) {
-    rest.remove_prefix(1);
-    number.decimals = digitsIn(rest);
-    // Programs write "5." for 5; what people write ends otherwise.
-    const bool isOfProgram = decimal == DecimalSign::point && before > 0 && number.traits == 0;
-    if (number.decimals == 0 && !isOfProgram) return {};
-    number.traits |= kFraction | (number.traits == 0 ? kNone : kAmount);
-    rest.remove_prefix(number.decimals);
-  }
-  number.traits |= kReal;
-  if (!rest.empty()) {
-    if (!isExponent(rest) || number.is(kGrouped | kMarked) || (beginsWithZero && !number.is(kFraction)))
-      return {};
-    number.traits |= number.is(kFraction) ? kPower : kWhole | (isDigit(rest[1]) ? kRoom : kPower);
-  }
-  constexpr std::size_t always = 300;  // a double has room for so many digits
-  const bool hasRoom = (rest.empty() && text.size() < always) || numberIn(withPoint(text, decimal));
-  return hasRoom ? number : WrittenNumber();
+  return NumberText(decimal, text).number();
 }
 
 std::string withPoint(std::string_view number, DecimalSign decimal) {

@@ -43,5 +43,35 @@ TEST(Losses, OfACopyThatFailsAreNotCounted) {
   EXPECT_EQ(told, Sentences{L"towns.gpkg: the copy is smaller."});
 }
 
+// Who has losses told to nobody, for a look at the data, has no notes told to the running tool.
+TEST(Losses, TellNotesWhereTheirListDoes) {
+  static Sentences common;
+  Sentences losses, notes;
+  const auto to = [](Sentences& list) {
+    return [&list](const std::wstring& sentence) { list.push_back(sentence); };
+  };
+  const auto say = [] {
+    Losses::note(L"'kg' is text"), Losses::tell(L"it is smaller"), Losses::note(L"'kg' is text");
+  };
+  Losses::tellThrough([](const std::wstring&) {},
+                      [](const std::wstring& sentence) { common.push_back(sentence); });
+  {
+    const Losses look(L"look", to(losses));
+    say();
+  }
+  {
+    const Losses copy(L"copy", to(losses), to(notes));
+    say();
+  }
+  {
+    const Losses below(L"below");
+    say();
+  }
+  Losses::tellThrough(nullptr);
+  EXPECT_EQ(losses, Sentences({L"look: it is smaller.", L"copy: it is smaller."}));
+  EXPECT_EQ(notes, Sentences({L"copy: 'kg' is text."}));
+  EXPECT_EQ(common, Sentences({L"below: 'kg' is text."}));
+}
+
 }  // namespace
 }  // namespace qiro

@@ -3,6 +3,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/name.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 #include "tests/support/geodatabase.h"
@@ -68,6 +69,20 @@ class TextTables : public ::testing::Test {
                                           qiroRelCardinalityOneToMany, relationship.out()));
     EXPECT_OK(joinTables(&first, relationship.get(), qiroLeftOuterJoin, both.out()));
     return both;
+  }
+  // Both coordinates are in the field k.
+  static ComPtr<ITable> pointsOf(ITable& table) {
+    ComPtr<IName> full;
+    ComPtr<IUnknown> points;
+    EXPECT_OK(query<IDataset>(&table)->get_FullName(full.out()));
+    const auto fields = create<IPropertySet>(CLSID_PropertySet);
+    for (const wchar_t* const coordinate : {L"XField", L"YField"})
+      fields->SetProperty(coordinate, Variant(L"k"));
+    const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+    name->putref_EventTableName(full.get());
+    name->putref_EventProperties(fields.get());
+    EXPECT_OK(query<IName>(name)->Open(points.out()));
+    return query<ITable>(points);
   }
   static std::string rowsWhere(ITable& table, const wchar_t* field, const char* condition) {
     const auto filter = where(fromUtf8(condition).c_str());
@@ -193,8 +208,8 @@ TEST_F(TextTables, TellWhyTextsAreNoNumbers) {
   }
 }
 
-// A join is copied under a name of its own.
-TEST_F(TextTables, AreNamedWhereTheyAreCopiedInJoins) {
+// A join has a name of its own, and so may points.
+TEST_F(TextTables, AreNamedWhereTheyAreCopiedAsPartOfOthers) {
   const auto first = tableOf("k;x\n1;1.9\n2;1.10\n"), second = tableOf("k;x\n1;-\n2;3\n3;4\n", L"other.csv");
   std::string told;
   Losses losses(L"both", {}, [&](const std::wstring& sentence) { told += toUtf8(sentence) + "\n"; });
@@ -202,6 +217,10 @@ TEST_F(TextTables, AreNamedWhereTheyAreCopiedInJoins) {
   EXPECT_EQ(told,
             "both: 'x' of 'table.csv' is text, as 1.9 and 1.10 may have been counted.\n"
             "both: 'x' of 'other.csv' is text, as '-' is no number.\n");
+  told.clear();
+  Losses ofPoints(L"points", {}, [&](const std::wstring& sentence) { told += toUtf8(sentence) + "\n"; });
+  EXPECT_EQ(valuesOf(pointsOf(*first).get(), L"x"), "1.9 1.10");
+  EXPECT_EQ(told, "points: 'x' of 'table.csv' is text, as 1.9 and 1.10 may have been counted.\n");
 }
 
 // Joined to another table or with another one joined to it, as by itself.
@@ -242,6 +261,7 @@ TEST_F(TextTables, HaveNoOrderOfDaysAmongTexts) {
     const ComPtr<ITable> table = tableOf(lines + "\n");
     EXPECT_EQ(rowsWhere(*table, L"k", each.condition), each.rows);
     EXPECT_EQ(rowsWhere(*joined(*table, *other), L"table.csv.k", each.condition), each.rows);
+    EXPECT_EQ(rowsWhere(*pointsOf(*table), L"k", each.condition), each.rows);
     if (row == 2) {
       EXPECT_EQ(rowsWhere(*joined(*other, *table), L"table.csv.k", each.condition), each.rows);
     }
