@@ -1,11 +1,11 @@
 #include "framework/environment/scratch.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/wholeplace.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 
 namespace qiro {

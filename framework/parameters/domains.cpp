@@ -3,11 +3,11 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {

@@ -1,11 +1,11 @@
 // Existence and opening by catalog path.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/rastersupport.h"
 #include "platform/gp/utilities.h"
 #include "platform/raster/raster.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {

@@ -4,13 +4,13 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastersupport.h"
 #include "platform/gp/utilities.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

@@ -9,10 +9,10 @@
 #include "framework/scripting/scriptreader.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/gp/carriedscripts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/json/textlist.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {

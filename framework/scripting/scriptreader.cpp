@@ -7,12 +7,12 @@
 #include "framework/scripting/scripttoolrun.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/os/childtalk.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/text/addresssecrets.h"
 #include "platform/text/bstring.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {

@@ -5,11 +5,11 @@
 #include "framework/tools/toolmodel.h"
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {

@@ -14,11 +14,11 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {

@@ -14,11 +14,11 @@
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/valueobject.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/filestate.h"
 #include "platform/os/fileturn.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 

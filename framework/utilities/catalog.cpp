@@ -3,12 +3,12 @@
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/errortext.h"
 
 namespace qiro {

@@ -9,6 +9,9 @@
 #include "platform/carto/layerrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
@@ -16,10 +19,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/told.h"
 
 namespace qiro {

@@ -3,6 +3,7 @@
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/meantfield.h"
@@ -10,7 +11,6 @@
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 
 namespace qiro {

@@ -6,11 +6,11 @@
 #include "framework/utilities/gputilities.h"
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/outputnames.h"
 

@@ -1,11 +1,11 @@
 #include "framework/values/dataelement.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/utilities.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {

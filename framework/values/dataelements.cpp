@@ -4,9 +4,9 @@
 #include "framework/values/dataelement.h"
 #include "framework/values/valueregistration.h"
 #include "platform/com/propertyset.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/rastervalues.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {

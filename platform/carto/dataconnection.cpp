@@ -6,11 +6,11 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/raster/rasterworkspace.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 
 namespace qiro {

@@ -3,10 +3,10 @@
 #include <fstream>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/spatialreference.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {

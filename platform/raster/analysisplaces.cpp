@@ -1,10 +1,10 @@
 // Where rasters of an analysis come from and go: workspaces, and free names in them.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {

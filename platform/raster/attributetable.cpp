@@ -2,11 +2,11 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/rowinserts.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/distribution.h"
 #include "platform/raster/rasterobject.h"
 #include "platform/raster/rasterstore.h"

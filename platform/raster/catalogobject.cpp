@@ -8,10 +8,10 @@
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
 
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geometry/geometry.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/rasterfiles.h"

@@ -6,9 +6,9 @@
 #include <filesystem>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/rasterstore.h"
 
 namespace qiro::raster {

@@ -5,10 +5,10 @@
 #include <fstream>
 
 #include "platform/base/characters.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/os/files.h"
 #include "platform/raster/formatlist.h"
 #include "platform/raster/writtenname.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

@@ -7,14 +7,14 @@
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/os/twins.h"
 #include "platform/raster/rasterstore.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {

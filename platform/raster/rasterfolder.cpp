@@ -6,6 +6,8 @@
 #include <mutex>
 
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geodatabase/files/deadruns.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
@@ -13,11 +15,9 @@
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
 #include "platform/os/settledfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterpart.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

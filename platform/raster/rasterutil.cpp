@@ -3,14 +3,14 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/attributetable.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/datasetobject.h"
 #include "platform/raster/distribution.h"
 #include "platform/raster/onmap.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

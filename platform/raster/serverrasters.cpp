@@ -3,12 +3,12 @@
 #include <filesystem>
 
 #include "platform/com/losses.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/metadata.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/os/newfolder.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/raster/catalogobject.h"
 #include "platform/raster/rasterobject.h"

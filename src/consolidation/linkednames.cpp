@@ -4,11 +4,11 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/runningtracker.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/warnings.h"
 

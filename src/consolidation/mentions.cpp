@@ -4,11 +4,11 @@
 #include <cwctype>
 #include <filesystem>
 
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/os/files.h"
 #include "platform/os/process.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/warnings.h"
 

@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/place.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "src/consolidation/warnings.h"
 
 namespace qiro::consolidation {

@@ -4,11 +4,11 @@
 #include <vector>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/newfolder.h"
-#include "platform/os/ownfiles.h"
 #include "platform/text/bstring.h"
 #include "qiro/server/securedmetadata.h"
 #include "src/consolidation/warnings.h"

@@ -3,11 +3,11 @@
 #include "platform/base/characters.h"
 #include "platform/com/classid.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/nameinfile.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro::outputs {
 namespace {

@@ -1,8 +1,8 @@
 // Outputs that become items of a raster catalog, which are rows with a name.
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/table.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rastercatalog.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"

@@ -1,10 +1,10 @@
 // What an operator has computed becomes the raster that the output names. Its cells are computed while they
 // are saved, and looked at for the statistics on their way.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/rasterworkspace.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"

@@ -3,11 +3,11 @@
 #include <functional>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/place.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/replacedoutputs.h"

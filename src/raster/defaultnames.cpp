@@ -2,8 +2,8 @@
 // and a number, in a workspace that can take it. Nothing is called so yet.
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/outputnames.h"

@@ -1,10 +1,10 @@
 // Whether the inputs of a tool are there, and its outputs have a place that is free or may be taken. Nothing
 // is deleted here: an old output stays until the new one is whole.
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/formats.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"

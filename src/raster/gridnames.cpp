@@ -3,8 +3,8 @@
 #include "src/raster/gridnames.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "src/raster/values.h"

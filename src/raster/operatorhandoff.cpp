@@ -1,9 +1,9 @@
 // What an operator is told of its outputs: their names, places, bands and kinds of numbers.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 

@@ -1,10 +1,10 @@
 // Whether the place of an output can hold data of its kind under its name. A missing extension is added where
 // the caller allows it.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/gp/domain.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/formats.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"

@@ -2,13 +2,13 @@
 // front of its name.
 #include "platform/carto/layer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/tables.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 

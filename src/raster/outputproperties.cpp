@@ -1,10 +1,10 @@
 // What an output will look like, told before it is made: its element gets the place, the cells and the fields
 // that the run will give it.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/environmentvalues.h"
 #include "src/raster/gridnames.h"

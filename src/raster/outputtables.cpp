@@ -1,10 +1,10 @@
 // The tables of outputs as their elements describe them: those that a tool makes, and those of bands.
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/raster/values.h"
 

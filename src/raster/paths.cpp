@@ -1,9 +1,9 @@
 // From the path of an output to its workspace, its name there and its format.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/os/folders.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "src/outputs/workspaces.h"
 #include "src/raster/values.h"

@@ -1,8 +1,8 @@
 // Outputs that would be written over an input of their tool, however the two paths are written.
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "src/raster/values.h"

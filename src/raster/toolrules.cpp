@@ -2,10 +2,10 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geometry/geometry.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/support/rasterconstants.h"

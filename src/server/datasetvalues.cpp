@@ -2,6 +2,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
@@ -10,7 +11,6 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "qiro/copying/selections.h"
 #include "qiro/server/clientvalues.h"

@@ -3,10 +3,10 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 
 namespace qiro::GPServerUtil {

@@ -5,6 +5,7 @@
 
 #include "platform/carto/layerkinds.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/gp/gpdatatype.h"
@@ -14,7 +15,6 @@
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasterfiles.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "qiro/server/transport.h"
 #include "qiro/values/clonecompare.h"

@@ -1,9 +1,9 @@
 #include "src/server/servicecontext.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"

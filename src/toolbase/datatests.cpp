@@ -1,11 +1,11 @@
 // Tests of parameters that name data, for the validation of tools.
 #include "platform/carto/layer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/workspaces.h"

@@ -1,11 +1,11 @@
 // Making room for an output: names that a geodatabase uses already, and existing outputs deleted.
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table.h"
 #include "platform/os/files.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/toolbase/outputrules.h"
 #include "src/toolbase/placeofvalue.h"

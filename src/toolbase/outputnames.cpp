@@ -2,12 +2,12 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/utilities.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/proposednames.h"

@@ -1,11 +1,11 @@
 // Places for outputs that the user did not name.
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/outputnames.h"

@@ -1,9 +1,9 @@
 // Tests of parameters with plain values and of fields, for the validation of tools.
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro {

@@ -1,9 +1,9 @@
 #include "qiro/utilities/installation.h"
 
+#include "platform/datafiles/catalogpath.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 #include "platform/os/installation.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/locale.h"
 #include "qiro/support/library.h"
 #include "qiro/support/sxsregkey.h"

@@ -2,10 +2,10 @@
 
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 #include "platform/os/process.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/objectstream.h"
 #include "qiro/support/library.h"
 #include "qiro/utilities/installation.h"

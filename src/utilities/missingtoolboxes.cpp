@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <sstream>
 
+#include "platform/datafiles/catalogpath.h"
 #include "platform/os/files.h"
 #include "platform/os/registry.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "qiro/utilities/installation.h"
 #include "qiro/utilities/toolboxfolders.h"

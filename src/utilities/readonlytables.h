@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/com/answer.h"
-#include "platform/text/dataformats.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

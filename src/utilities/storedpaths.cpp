@@ -2,8 +2,8 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/com/propertyset.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/relativepath.h"
 #include "platform/text/variantvalue.h"

@@ -6,12 +6,12 @@
 #include <limits>
 #include <thread>
 
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/parameter.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "src/utilities/report.h"
 #include "src/utilities/variabletexts.h"
 

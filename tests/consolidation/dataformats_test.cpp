@@ -1,6 +1,6 @@
 // Files of each ending, as GDAL's tools write them: what is listed can be opened and is what its description
 // says, and copies, packages and deletions take what lies beside it along.
-#include "platform/text/dataformats.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/utilities.h"

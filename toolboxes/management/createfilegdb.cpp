@@ -1,9 +1,9 @@
 // Create File GDB: an empty geodatabase in a folder.
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/os/successor.h"
 #include "platform/text/filesystempath.h"

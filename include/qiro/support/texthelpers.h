@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/com/comptr.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 

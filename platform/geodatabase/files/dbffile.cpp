@@ -7,6 +7,8 @@
 #include <limits>
 
 #include "platform/com/losses.h"
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geodatabase/files/bytes.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/store/anylength.h"
@@ -16,8 +18,6 @@
 #include "platform/os/draftfiles.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
 #include "platform/text/string.h"

@@ -10,6 +10,9 @@
 #include <thread>
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geodatabase/files/deadruns.h"
 #include "platform/geodatabase/files/shapefileparts.h"
 #include "platform/geodatabase/files/shapefiletable.h"
@@ -22,12 +25,9 @@
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/settledfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/os/twins.h"
 #include "platform/os/withoutwaiting.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 
 namespace qiro {

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/com/losses.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/files/textencoding.h"
 #include "platform/geodatabase/files/texttableline.h"
 #include "platform/geodatabase/files/texttableseparator.h"
@@ -14,7 +15,6 @@
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/numbers.h"

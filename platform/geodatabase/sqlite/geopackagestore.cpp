@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
@@ -10,9 +12,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::store {
 namespace {

@@ -7,8 +7,8 @@
 #include <fstream>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 
 namespace qiro::store {
 namespace {

@@ -5,10 +5,10 @@
 
 #include <algorithm>
 
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/store/shapes.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/utf8.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::store {
 namespace {

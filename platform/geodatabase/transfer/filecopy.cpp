@@ -7,13 +7,13 @@
 #include "platform/com/answer.h"
 #include "platform/com/losses.h"
 #include "platform/com/runningtracker.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/stagedfolder.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {

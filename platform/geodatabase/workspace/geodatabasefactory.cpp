@@ -4,6 +4,8 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/keptworkspaces.h"
@@ -14,9 +16,7 @@
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/files.h"
 #include "platform/os/folderreading.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/stagedfolder.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro {
 namespace {

@@ -1,9 +1,9 @@
 #include "platform/geodatabase/metadata.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
 

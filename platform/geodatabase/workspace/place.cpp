@@ -7,6 +7,8 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/nameinfile.h"
@@ -15,8 +17,6 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
 #include "platform/text/told.h"
 

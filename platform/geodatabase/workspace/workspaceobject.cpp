@@ -7,6 +7,7 @@
 
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/files/shapefiletable.h"
 #include "platform/geodatabase/keptworkspaces.h"
@@ -22,7 +23,6 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/os/forks.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/filesystempath.h"
 

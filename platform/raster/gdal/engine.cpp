@@ -8,15 +8,15 @@
 #include <array>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geometry/projfiles.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/files.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/description.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/watchedfiles.h"
 #include "platform/raster/gdal/writing.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {

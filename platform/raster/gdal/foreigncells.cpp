@@ -10,14 +10,14 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/netcdfheader.h"
 #include "platform/raster/gdal/setting.h"
 #include "platform/raster/gdal/watchedfiles.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {

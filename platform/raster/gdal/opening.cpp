@@ -13,15 +13,15 @@
 #include <optional>
 
 #include "platform/base/characters.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/foreigncells.h"
 #include "platform/raster/gdal/knownfiles.h"
 #include "platform/raster/gdal/setting.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {

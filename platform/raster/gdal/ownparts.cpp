@@ -7,13 +7,13 @@
 #include <filesystem>
 
 #include "platform/base/characters.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
+#include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/os/utf8.h"
 #include "platform/raster/formats.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/watchedfiles.h"
-#include "platform/text/dataformats.h"
 
 namespace qiro::raster {
 namespace {

@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/errors.h"
 #include "platform/raster/gdal/setting.h"
 #include "platform/raster/gdal/views.h"

@@ -5,9 +5,9 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "platform/datafiles/ownfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
-#include "platform/os/sharedfiles.h"
 
 namespace qiro::raster {
 namespace {

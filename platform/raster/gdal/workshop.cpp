@@ -1,12 +1,12 @@
 #include "platform/raster/gdal/workshop.h"
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/asidefiles.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
-#include "platform/os/ownfiles.h"
 #include "platform/raster/gdal/datasets.h"
 #include "platform/raster/rasterengine.h"
 #include "platform/raster/rasterfiles.h"

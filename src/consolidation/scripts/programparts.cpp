@@ -1,9 +1,9 @@
 #include "src/consolidation/scripts/programparts.h"
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/os/files.h"
-#include "platform/text/catalogpath.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/errortext.h"
 #include "src/consolidation/scripts/scripttexts.h"
 

@@ -1,7 +1,7 @@
 // Where what a script names lies in the package.
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/os/files.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/relativepath.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/packagetokens.h"

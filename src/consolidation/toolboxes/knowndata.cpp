@@ -1,8 +1,8 @@
 #include "src/consolidation/toolboxes/knowndata.h"
 
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/place.h"
 #include "platform/os/canonicalpath.h"
-#include "platform/text/catalogpath.h"
 #include "src/consolidation/connectionfiles.h"
 
 namespace qiro::consolidation {

@@ -1,10 +1,10 @@
 #include "src/consolidation/toolboxes/packdata.h"
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/copydata.h"
 #include "src/consolidation/datadecisions.h"

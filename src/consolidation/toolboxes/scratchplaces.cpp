@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/datafiles/catalogpath.h"
 #include "platform/os/canonicalpath.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/packagetokens.h"
 

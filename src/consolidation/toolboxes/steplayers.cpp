@@ -2,11 +2,11 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"

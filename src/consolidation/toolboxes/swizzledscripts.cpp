@@ -4,10 +4,10 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/scripts/movedscript.h"
 #include "src/consolidation/scripts/scripttexts.h"

@@ -2,6 +2,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/coverage.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
@@ -9,7 +10,6 @@
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/raster.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "src/scripting/lists/namelist.h"
 

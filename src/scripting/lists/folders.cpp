@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/os/directorycursor.h"
-#include "platform/text/dataformats.h"
 #include "platform/text/filesystempath.h"
 #include "src/scripting/lists/namelist.h"
 

@@ -1,7 +1,7 @@
 // What a script lists: the data in its workspace, here or by way of the host, and the names of tools,
 // settings and toolboxes.
 #include "platform/com/createinstance.h"
-#include "platform/text/catalogpath.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/text/errortext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/lists/gpenumlist.h"

@@ -2,10 +2,10 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/text/bstring.h"
-#include "platform/text/catalogpath.h"
 
 namespace qiro {
 namespace {

@@ -6,12 +6,12 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/told.h"
 #include "src/outputs/fieldlists.h"
 

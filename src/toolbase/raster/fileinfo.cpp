@@ -1,8 +1,8 @@
 // Where an existing raster lies: what whoever writes over it needs to know.
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/name.h"
 #include "platform/gp/utilities.h"
-#include "platform/text/catalogpath.h"
 #include "qiro/outputs/rasters.h"
 #include "src/outputs/workspaces.h"
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/com/createinstance.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/rastervalues.h"
@@ -10,7 +11,6 @@
 #include "platform/raster/cells.h"
 #include "platform/raster/formats.h"
 #include "platform/raster/rasterdataset.h"
-#include "platform/text/catalogpath.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/numbers.h"
 #include "qiro/outputs/rasters.h"

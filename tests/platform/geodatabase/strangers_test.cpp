@@ -6,9 +6,9 @@
 #include <thread>
 
 #include "platform/com/runningtracker.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/os/files.h"
-#include "platform/os/ownfiles.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "platform/text/catalogpath.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/text/relativepath.h"
 #include "tests/support/environment.h"
 

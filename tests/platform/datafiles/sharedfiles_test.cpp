@@ -1,12 +1,12 @@
 // Which files of a folder belong to which data there.
-#include "platform/os/sharedfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <fstream>
 
-#include "platform/os/ownfiles.h"
+#include "platform/datafiles/ownfiles.h"
 #include "tests/support/environment.h"
 
 namespace qiro::test {

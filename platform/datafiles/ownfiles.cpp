@@ -1,4 +1,4 @@
-#include "platform/os/ownfiles.h"
+#include "platform/datafiles/ownfiles.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -7,9 +7,9 @@
 #include <cerrno>
 
 #include "platform/com/answer.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
-#include "platform/os/sharedfiles.h"
 
 namespace qiro {
 namespace {

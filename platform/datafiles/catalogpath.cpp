@@ -1,6 +1,6 @@
-#include "platform/text/catalogpath.h"
+#include "platform/datafiles/catalogpath.h"
 
-#include "platform/text/dataformats.h"
+#include "platform/datafiles/dataformats.h"
 
 namespace qiro {
 namespace {

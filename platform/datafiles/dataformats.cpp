@@ -1,4 +1,4 @@
-#include "platform/text/dataformats.h"
+#include "platform/datafiles/dataformats.h"
 
 #include <algorithm>
 

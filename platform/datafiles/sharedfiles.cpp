@@ -1,4 +1,4 @@
-#include "platform/os/sharedfiles.h"
+#include "platform/datafiles/sharedfiles.h"
 
 #include <algorithm>
 #include <array>
@@ -10,9 +10,9 @@
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/datafiles/ownfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
-#include "platform/os/ownfiles.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
