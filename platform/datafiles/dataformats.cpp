@@ -8,6 +8,7 @@ namespace qiro {
 namespace {
 
 using enum DataFormatKind;
+using enum SideFile::Told;
 using Endings = std::span<const wchar_t* const>;
 
 constexpr const wchar_t* kOfDatabase[] = {L"-wal", L"-shm", L"-journal", L"-lock"};
@@ -17,6 +18,9 @@ constexpr const wchar_t* kOfShapefile[] = {L".shp", L".shx", L".prj", L".cpg",  
 constexpr Endings kBesideShapes = Endings(kOfShapefile).subspan(1),
                   kBesideRows = Endings(kOfShapefile).first(std::size(kOfShapefile) - 1);
 constexpr const wchar_t* kOfText[] = {L".csvt", L".cpg", L".prj"};
+
+constexpr std::uint16_t kOfPictures = system | place, kOfCells = system | place | cells,
+                        kButLetters = anything & ~letters;
 
 constexpr DataFormat kFormats[] = {
     {.ending = L".gdb", .kind = geodatabaseFolder, .holdsSeveral = true},
@@ -28,11 +32,27 @@ constexpr DataFormat kFormats[] = {
     {.ending = L".pld", .kind = connection, .holdsSeveral = true, .namesPlaces = true},
     {.ending = L".vqc", .kind = connection, .namesPlaces = true},
 
-    {.ending = L".shp", .kind = features, .beside = kBesideShapes},
-    {.ending = L".dbf", .kind = table, .beside = kBesideRows},
-    {.ending = L".csv", .kind = textTable, .namesPlaces = true, .beside = kOfText},
-    {.ending = L".txt", .kind = textTable, .namesPlaces = true, .beside = kOfText},
-    {.ending = L".tab", .kind = textTable, .beside = kOfText},
+    {.ending = L".shp",
+     .kind = features,
+     .beside = kBesideShapes,
+     .reads = system,
+     .mayRead = anything,
+     .takesSystem = true},
+    {.ending = L".dbf", .kind = table, .beside = kBesideRows, .reads = letters, .mayRead = anything},
+    {.ending = L".csv",
+     .kind = textTable,
+     .namesPlaces = true,
+     .beside = kOfText,
+     .reads = letters,
+     .mayRead = letters},
+    // Mostly a note for people: what lies beside it tells of other data.
+    {.ending = L".txt", .kind = textTable, .namesPlaces = true, .beside = kOfText, .mayRead = letters},
+    {.ending = L".tab",
+     .kind = textTable,
+     .beside = kOfText,
+     .reads = letters | rowsOfMap,
+     .mayRead = letters | rowsOfMap},
+    {.ending = L".tsv", .reads = letters, .mayRead = letters},
 
     {.ending = L".mxd", .kind = document, .namesPlaces = true},
     {.ending = L".msd", .kind = document, .namesPlaces = true},
@@ -56,7 +76,7 @@ constexpr DataFormat kFormats[] = {
     {.ending = L".yml", .kind = note, .namesPlaces = true},
     {.ending = L".yaml", .kind = note, .namesPlaces = true},
 
-    {.ending = L".gds", .kind = foreign, .holdsSeveral = true},
+    {.ending = L".gds", .kind = foreign, .holdsSeveral = true, .mayRead = anything},
     {.ending = L".json", .kind = foreign, .namesPlaces = true},
     {.ending = L".geojson", .kind = foreign},
     {.ending = L".kml", .kind = foreign},
@@ -64,17 +84,66 @@ constexpr DataFormat kFormats[] = {
     {.ending = L".gml", .kind = foreign},
     {.ending = L".gpx", .kind = foreign},
     {.ending = L".fgb", .kind = foreign},
-    {.ending = L".dxf", .kind = foreign},
-    {.ending = L".dwg", .kind = foreign},
+    {.ending = L".dxf", .kind = foreign, .mayRead = anything},
+    {.ending = L".dwg", .kind = foreign, .mayRead = anything},
     {.ending = L".xls", .kind = foreign},
     {.ending = L".xlsx", .kind = foreign},
     {.ending = L".ods", .kind = foreign},
     {.ending = L".parquet", .kind = foreign},
     {.ending = L".zip", .kind = foreign},
-};
-constexpr DataFormat kUnknown;
 
-constexpr RasterSideFile kBesideRasters[] = {
+    // Rasters. Pictures bring their system, mostly.
+    {.ending = L".tif", .reads = kOfPictures | placeOfTiff, .mayRead = kButLetters},
+    {.ending = L".tiff", .reads = kOfPictures | placeOfTiff, .mayRead = kButLetters},
+    {.ending = L".jpg", .reads = kOfPictures | placeOfJpeg, .mayRead = kButLetters},
+    {.ending = L".jpeg", .reads = kOfPictures | placeOfJpeg, .mayRead = kButLetters},
+    {.ending = L".png", .reads = kOfPictures, .mayRead = kButLetters},
+    {.ending = L".gif", .reads = kOfPictures, .mayRead = kButLetters},
+    {.ending = L".bmp", .reads = kOfPictures, .mayRead = kButLetters},
+    {.ending = L".jp2", .reads = kOfPictures, .mayRead = kButLetters},
+    {.ending = L".img", .reads = kOfPictures, .mayRead = kButLetters},
+    {.ending = L".asc", .reads = kOfPictures, .mayRead = kButLetters, .takesSystem = true},
+    {.ending = L".sdat", .reads = kOfPictures, .mayRead = kButLetters, .takesSystem = true},
+    {.ending = L".bil", .reads = kOfCells, .mayRead = kButLetters, .takesSystem = true},
+    {.ending = L".bip", .reads = kOfCells, .mayRead = kButLetters, .takesSystem = true},
+    {.ending = L".bsq", .reads = kOfCells, .mayRead = kButLetters, .takesSystem = true},
+    {.ending = L".flt", .reads = kOfCells, .mayRead = kButLetters, .takesSystem = true},
+    {.ending = L".dat", .reads = kOfCells, .mayRead = kButLetters},
+    {.ending = L".raw", .reads = kOfCells, .mayRead = kButLetters},
+    {.ending = L".bin", .reads = kOfCells, .mayRead = kButLetters},
+    {.ending = L".mrf", .reads = kOfPictures | tiles, .mayRead = kButLetters},
+
+    // What people write, pack and set up beside their data.
+    {.ending = L".doc"},
+    {.ending = L".docx"},
+    {.ending = L".odt"},
+    {.ending = L".rtf"},
+    {.ending = L".pdf"},
+    {.ending = L".ppt"},
+    {.ending = L".pptx"},
+    {.ending = L".odp"},
+    {.ending = L".msg"},
+    {.ending = L".eml"},
+    {.ending = L".7z"},
+    {.ending = L".rar"},
+    {.ending = L".gz"},
+    {.ending = L".tar"},
+    {.ending = L".lyrx"},
+    {.ending = L".qgs"},
+    {.ending = L".qgz"},
+    {.ending = L".qml"},
+    {.ending = L".qlr"},
+    {.ending = L".sld"},
+    {.ending = L".aprx"},
+    {.ending = L".log"},
+    {.ending = L".bak"},
+    {.ending = L".lnk"},
+    {.ending = L".url"},
+};
+constexpr DataFormat kUnknown{.mayRead = anything}, kCells{.reads = kOfCells, .mayRead = kButLetters};
+
+constexpr SideFile kSideFiles[] = {
+    // Of rasters.
     {.ending = L".xml", .isBehindName = true},
     {.ending = kAttributeTable, .isBehindName = true},
     {.ending = L".vat.cpg", .isBehindName = true},
@@ -84,31 +153,71 @@ constexpr RasterSideFile kBesideRasters[] = {
     {.ending = L".msk.ovr", .isBehindName = true, .isRead = true, .isRaster = true},
 
     {.ending = L".aux", .isRead = true},
-    {.ending = L".hdr", .isRead = true},
-    {.ending = L".prj", .isRead = true},
-    {.ending = L".wld", .isRead = true},
-    {.ending = L".clr", .isRead = true},
-    {.ending = L".stx", .isRead = true},
+    {.ending = L".hdr", .tells = cells, .isRead = true},
+    {.ending = L".prj", .tells = system, .isRead = true},
+    {.ending = L".wld", .tells = place, .isRead = true},
+    {.ending = L".clr", .tells = cells, .isRead = true},
+    {.ending = L".stx", .tells = cells, .isRead = true},
     {.ending = L".sta", .isRead = true},
     {.ending = L".ige", .isRead = true},
     {.ending = L".rrd", .isRead = true},
     {.ending = L".rde", .isRead = true},
-    {.ending = L".idx", .isRead = true},
-    {.ending = L".ppg", .isRead = true},
-    {.ending = L".pjg", .isRead = true},
-    {.ending = L".pjp", .isRead = true},
-    {.ending = L".til", .isRead = true},
-    {.ending = L".pzp", .isRead = true},
-    {.ending = L".pzs", .isRead = true},
-    {.ending = L".ptf", .isRead = true},
-    {.ending = L".lrc", .isRead = true},
+    {.ending = L".idx", .tells = tiles, .isRead = true},
+    {.ending = L".ppg", .tells = tiles, .isRead = true},
+    {.ending = L".pjg", .tells = tiles, .isRead = true},
+    {.ending = L".pjp", .tells = tiles, .isRead = true},
+    {.ending = L".til", .tells = tiles, .isRead = true},
+    {.ending = L".pzp", .tells = tiles, .isRead = true},
+    {.ending = L".pzs", .tells = tiles, .isRead = true},
+    {.ending = L".ptf", .tells = tiles, .isRead = true},
+    {.ending = L".lrc", .tells = tiles, .isRead = true},
+
+    // Of all else, and what is found by a raster's ending.
+    {.ending = L".tfw", .tells = placeOfTiff},
+    {.ending = L".jgw", .tells = placeOfJpeg},
+    {.ending = L".pgw"},
+    {.ending = L".bpw"},
+    {.ending = L".gfw"},
+    {.ending = L".j2w"},
+    {.ending = L".igw"},
+    {.ending = L".blw"},
+    {.ending = L".bqw"},
+    {.ending = L".imd"},
+    {.ending = L".rpb"},
+
+    {.ending = L".shx", .isOfShapes = true},
+    {.ending = L".qix", .isOfShapes = true},
+    {.ending = L".sbn", .isOfShapes = true},
+    {.ending = L".sbx", .isOfShapes = true},
+    {.ending = L".shp.xml", .isOfShapes = true},
+    {.ending = L".dbf.xml", .isOfShapes = true},
+    {.ending = L".idm"},
+    {.ending = L".ind", .tells = rowsOfMap},
+    {.ending = L".cpg", .tells = letters},
+    {.ending = L".csvt"},
 };
 
 }  // namespace
 
 std::span<const DataFormat> dataFormats() { return kFormats; }
 
-std::span<const RasterSideFile> besideRasters() { return kBesideRasters; }
+const DataFormat& cellsWithoutEnding() { return kCells; }
+
+std::span<const SideFile> sideFiles() { return kSideFiles; }
+std::span<const SideFile> besideRasters() {
+  constexpr auto kOthers = std::ranges::find(kSideFiles, std::wstring_view(L".tfw"), &SideFile::ending);
+  return {kSideFiles, kOthers};
+}
+
+const SideFile* sideFileOf(std::wstring_view path) {
+  const SideFile* found = nullptr;  // the longest ending is meant: ".shp.xml"
+  for (const SideFile& file : kSideFiles) {
+    const std::size_t size = file.ending.size();
+    const bool isOne = path.size() > size && equalNoCase(path.substr(path.size() - size), file.ending);
+    if (isOne && (!found || found->ending.size() < size)) found = &file;
+  }
+  return found;
+}
 
 const DataFormat& formatOf(std::wstring_view path) {
   while (path.size() > 1 && (path.back() == L'/' || path.back() == L'\\')) path.remove_suffix(1);

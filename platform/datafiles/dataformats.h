@@ -1,8 +1,11 @@
-// What the ending of a name says about the file or folder. Whoever lists, opens, makes, copies, packs or
-// deletes data by its name asks here; a new kind of file is a row in dataformats.cpp.
+// What the ending of a name says about the file or folder. Whoever lists, opens, makes, copies, packs or deletes data by
+// its name asks here; a new kind of file is a row in dataformats.cpp.
 //
-//   if (formatOf(L"/data/city.gpkg").holdsSeveral) …          // "/data/city.gpkg/roads" leads into it
+//   if (formatOf(L"/data/city.gpkg").holdsSeveral) …              // "/data/city.gpkg/roads" leads into it
 //   for (const wchar_t* const ending : formatOf(file).beside) …   // "-wal", "-shm", …
+//   if (formatOf(L"a.bil").reads & sideFileOf(L"a.hdr")->tells) …  // what "a.hdr" tells is read with "a.bil"
+//
+// To whom a file of a folder belongs, of all that lie there, sharedfiles.h knows.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +15,7 @@
 namespace qiro {
 
 enum class DataFormatKind : std::uint8_t {
-  unknown,
+  unknown,  // also rasters (platform/raster/formats.h), and what is no data at all
   geodatabaseFolder,
   geodatabase,  // one file, for geodata alone
   database,     // SQLite's too, but other programs keep all sorts of things under such names
@@ -28,29 +31,57 @@ enum class DataFormatKind : std::uint8_t {
   foreign    // data that is read by other programs alone
 };
 
+// A file that lies beside data and has its name.
+struct SideFile {
+  // What it tells to all data of its name that has a use for it.
+  enum Told : std::uint16_t {
+    details = 1 << 0,  // of one: pyramids, statistics, indexes
+    system = 1 << 1,
+    cells = 1 << 2,  // how they lie in a file that holds nothing else
+    place = 1 << 3,
+    placeOfTiff = 1 << 4,
+    placeOfJpeg = 1 << 5,
+    letters = 1 << 6,
+    rowsOfMap = 1 << 7,
+    tiles = 1 << 8,  // of an ".mrf", and where each of them is
+    anything = 0xFFFF
+  };
+
+  std::wstring_view ending;
+  Told tells = details;
+  bool isBehindName =
+      false;  // "relief.tif.ovr": every raster may have it. Others take the place of the ending, too.
+  bool isRead = false;      // with the raster, by whoever reads that
+  bool isRaster = false;    // itself: pyramids and masks
+  bool isOfShapes = false;  // an index or a document that nothing but a shapefile has
+};
+
 struct DataFormat {
-  std::wstring_view ending;  // ".gpkg"; empty for all that is not known
+  std::wstring_view ending = {};  // ".gpkg"; empty for all that is not known
   DataFormatKind kind = DataFormatKind::unknown;
   bool holdsSeveral = false;  // datasets, and paths lead on into it
   bool namesPlaces = false;   // it may name files of this machine, servers or addresses
   // What belongs to it: ".shx" takes the place of the ending, "-wal" stands behind the whole name.
   std::span<const wchar_t* const> beside = {};
+  std::uint16_t reads = 0;    // of what files beside it tell
+  std::uint16_t mayRead = 0;  // as far as is known here: some endings have many meanings
+  bool takesSystem = false;   // from beside it, and has none of its own
 
   bool isSqlite() const { return kind == DataFormatKind::geodatabase || kind == DataFormatKind::database; }
 };
 
-// What belongs to a raster and has its name.
-struct RasterSideFile {
-  std::wstring_view ending;
-  bool isBehindName =
-      false;  // "relief.tif.ovr": every raster may have it. Others take the place of the ending, too.
-  bool isRead = false;    // with the raster, by whoever reads that
-  bool isRaster = false;  // itself: pyramids and masks
-};
-std::span<const RasterSideFile> besideRasters();
+std::span<const SideFile> sideFiles();
+// Null for data, and for all that is not known.
+const SideFile* sideFileOf(std::wstring_view path);
+// Those of rasters. World files are called by the raster's own ending (worldFilesOf, platform/raster/formats.h).
+std::span<const SideFile> besideRasters();
+// What comes with the scenes of satellites, and stands behind the name without its ending.
+inline constexpr std::wstring_view kOfScenes[] = {L".imd", L".rpb", L"_rpc.txt", L".tab"};
 inline constexpr std::wstring_view kAttributeTable = L".vat.dbf";  // of a raster, and no table of its folder
 
 std::span<const DataFormat> dataFormats();
+// Some programs write cells into a file without an ending, and "a.hdr" beside it. No name says that of a file.
+const DataFormat& cellsWithoutEnding();
 
 // By its last part alone; letter case does not count.
 const DataFormat& formatOf(std::wstring_view path);

@@ -4,12 +4,13 @@
 #include <array>
 #include <cctype>
 #include <fstream>
-#include <span>
+#include <iomanip>
 #include <string>
 #include <string_view>
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/datafiles/ownfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
@@ -19,54 +20,10 @@ namespace qiro {
 namespace {
 
 namespace fs = std::filesystem;
-using Endings = std::span<const std::string_view>;
 
-constexpr std::string_view kOfSystem[] = {".prj"}, kOfCells[] = {".hdr", ".clr", ".stx"},
-                           kOfPlace[] = {".wld"}, kOfTiff[] = {".tfw"}, kOfJpeg[] = {".jgw"},
-                           kOfLetters[] = {".cpg"}, kOfMap[] = {".ind"}, kMap[] = {".tab"};
-constexpr std::string_view kOfTiles[] = {".idx", ".ppg", ".pjg", ".pjp", ".til",
-                                         ".pzp", ".pzs", ".ptf", ".lrc"},
-                           kTiles[] = {".mrf"};
-constexpr std::pair<std::string_view, std::string_view> kPackings[] = {
-    {"PNG", ".ppg"},     {"PPNG", ".ppg"}, {"JPEG", ".pjg"}, {"JPNG", ".pjp"}, {"NONE", ".til"},
-    {"DEFLATE", ".pzp"}, {"ZSTD", ".pzs"}, {"TIF", ".ptf"},  {"LERC", ".lrc"},
-};
-// Some programs write cells into a file without an ending, and "a.hdr" beside it.
-constexpr std::string_view kCells[] = {"", ".bil", ".bip", ".bsq", ".flt", ".dat", ".raw", ".bin"};
-constexpr std::string_view kPictures[] = {".tif", ".tiff", ".jpg", ".jpeg", ".png",
-                                          ".gif", ".bmp",  ".jp2", ".img",  ".asc"};
-// Those that read a system file; the second ones when their header does not tell the system.
-constexpr std::string_view kWithoutHeader[] = {".shp", ".asc", ".sdat"},
-                           kWithHeader[] = {".bil", ".bip", ".bsq", ".flt"};
-// Beside a shapefile a ".txt" mostly is a note for people: the letters of its ".cpg" are not that one's.
-constexpr std::string_view kTexts[] = {".csv", ".tab", ".tsv", ".txt"}, kTables[] = {".shp", ".dbf"};
-constexpr Endings kTextsWithLetters = Endings(kTexts).first(3);
-constexpr std::string_view kShapes[] = {".shp"}, kTiff[] = {".tif", ".tiff"}, kJpeg[] = {".jpg", ".jpeg"};
-
-// Indexes and documents that nothing else has, whatever lies there under the name.
-constexpr std::string_view kOfShapefiles[] = {".shx", ".qix", ".sbn", ".sbx", ".shp.xml", ".dbf.xml"};
-// What lies beside rasters and tables and is no data: others have no use for it.
-constexpr std::string_view kBeside[] = {".aux", ".rrd", ".rde", ".ige", ".imd", ".rpb",
-                                        ".ovr", ".msk", ".xml", ".pgw", ".bpw", ".gfw",
-                                        ".j2w", ".igw", ".blw", ".bqw", ".idm", ".csvt"};
-// What people write, pack and set up beside their data. It reads nothing there.
-constexpr std::string_view kDocuments[] = {
-    ".doc",  ".docx", ".odt", ".rtf", ".pdf", ".md",   ".htm", ".html", ".xls",  ".xlsx", ".ods",  ".ppt",
-    ".pptx", ".odp",  ".msg", ".eml", ".zip", ".7z",   ".rar", ".gz",   ".tar",  ".lyr",  ".lyrx", ".qgs",
-    ".qgz",  ".qml",  ".qlr", ".sld", ".mxd", ".aprx", ".log", ".bak",  ".json", ".py",   ".lnk",  ".url"};
 // Files that name the raster which they belong to, and how they begin.
 constexpr std::pair<std::string_view, std::string_view> kNaming[] = {{".aux", "EHFA_HEADER_TAG"},
                                                                      {".tab", "!table"}};
-
-struct Reading {
-  Endings files, readers;
-};
-constexpr Reading kReadings[] = {
-    {kOfSystem, kShapes}, {kOfSystem, kCells}, {kOfSystem, kPictures},
-    {kOfCells, kCells},   {kOfPlace, kCells},  {kOfPlace, kPictures},
-    {kOfTiff, kTiff},     {kOfJpeg, kJpeg},    {kOfLetters, kTextsWithLetters},
-    {kOfMap, kMap},       {kOfTiles, kTiles},
-};
 
 std::string withLetters(std::string_view text, int (*change)(int)) {
   std::string changed;
@@ -78,20 +35,63 @@ std::string endingOf(const fs::path& file) { return withLetters(file.extension()
 std::wstring textOf(const fs::path& name) { return fromUtf8(name.string()); }
 bool areAlike(const fs::path& one, const fs::path& other) { return equalNoCase(textOf(one), textOf(other)); }
 
-// The dataset beside this one with one of the endings; empty for none.
-fs::path neighbour(const fs::path& dataset, Endings endings, bool (*counts)(const fs::path&)) {
-  for (const std::string_view ending : endings) {
-    for (const std::string& written : {std::string(ending), withLetters(ending, std::toupper)}) {
-      const fs::path other = fs::path(dataset).replace_extension(written);
-      if (ending != endingOf(dataset) && counts(other)) return other;
-    }
-  }
-  return {};
+const DataFormat& formatOf(const fs::path& dataset) {
+  return dataset.has_extension() ? qiro::formatOf(textOf(dataset)) : cellsWithoutEnding();
+}
+SideFile::Told toldBy(const fs::path& file) {
+  const SideFile* const side = sideFileOf(textOf(file));
+  return side ? side->tells : SideFile::details;
+}
+bool isOfTable(const DataFormat& format) {
+  return format.kind == DataFormatKind::features || format.kind == DataFormatKind::table;
+}
+// A table of texts has letters, and no place.
+bool isOfText(const DataFormat& format) {
+  return (format.mayRead & SideFile::letters) != 0 && (format.mayRead & SideFile::place) == 0;
+}
+
+// The dataset beside this one of the first such format; empty for none. A shapefile and its table are one.
+template <class IsMeant>
+fs::path neighbour(const fs::path& dataset, IsMeant isMeant, bool (*counts)(const fs::path&)) {
+  const DataFormat& own = formatOf(dataset);
+  const auto find = [&](const DataFormat& format) -> fs::path {
+    if (!isMeant(format) || &format == &own || (isOfTable(format) && isOfTable(own))) return {};
+    const std::string ending = toUtf8(format.ending);
+    for (const std::string& written : {ending, withLetters(ending, std::toupper)})
+      if (const fs::path other = fs::path(dataset).replace_extension(written); counts(other)) return other;
+    return {};
+  };
+  fs::path found = find(cellsWithoutEnding());
+  for (const DataFormat& format : dataFormats())
+    if (found.empty()) found = find(format);
+  return found;
+}
+auto readersOf(SideFile::Told told) {
+  return [told](const DataFormat& format) { return (format.reads & told) != 0; };
 }
 
 bool isThere(const fs::path& file) {
   std::error_code ignored;
   return fs::exists(file, ignored) && !fs::is_directory(file, ignored);
+}
+
+// The file as it lies there: programs write endings and whole names in any letters.
+fs::path asItLies(const fs::path& file) { return isThere(file) ? file : toSystemPath(textOf(file)); }
+fs::path besideAs(const fs::path& dataset, std::string_view ending) {
+  return asItLies(fs::path(dataset).replace_extension(ending));
+}
+
+// Whoever writes it, a coordinate system begins with what it is: "PROJCS[", "GEOGCRS[", "Projection UTM". Another file of
+// the ending is the project of some program.
+bool isOfOtherPrograms(const fs::path& systemFile) {
+  constexpr std::string_view kKinds[] = {"PROJECTION", "EPSG", "+PROJ", "+INIT"};
+  std::error_code ignored;
+  std::string word;
+  const bool tellsAnything =
+      fs::is_regular_file(systemFile, ignored) && std::ifstream(systemFile) >> std::setw(32) >> word;
+  if (!tellsAnything) return false;
+  word = withLetters(word.substr(0, word.find_first_of("[(:=")), std::toupper);
+  return !word.ends_with("CS") && !word.ends_with("CRS") && std::ranges::count(kKinds, word) == 0;
 }
 
 // Some headers have a place for the system, and those who read them ask no other file.
@@ -116,29 +116,13 @@ fs::path inLettersOf(const fs::path& file, const fs::path& dataset) {
 
 // A shapefile and its table are one dataset.
 bool isOfDataset(const fs::path& file, const fs::path& dataset) {
-  const auto isOfTable = [](const fs::path& one) { return std::ranges::count(kTables, endingOf(one)) > 0; };
   return areAlike(file, dataset.filename()) ||
-         (areAlike(file.stem(), dataset.stem()) && isOfTable(file) && isOfTable(dataset));
+         (areAlike(file.stem(), dataset.stem()) && isOfTable(formatOf(file)) && isOfTable(formatOf(dataset)));
 }
 
-// It describes data, and is none that could need others.
-bool isDescription(const fs::path& file) {
-  const std::string ending = endingOf(file);
-  return std::ranges::count(kOfShapefiles, ending) > 0 || std::ranges::count(kBeside, ending) > 0 ||
-         std::ranges::any_of(kReadings, [&](const Reading& reading) {
-           return std::ranges::count(reading.files, ending) > 0;
-         });
-}
-
-// Of what is not known here nobody can say what it reads. Pictures and cells have no letters, texts no place.
+// Of what is not known here nobody can say what it reads.
 bool mayRead(const std::string& other, const fs::path& file) {
-  const auto isOf = [ending = endingOf(other)](Endings endings) {
-    return std::ranges::count(endings, ending) > 0;
-  };
-  if (isOf(kDocuments)) return false;
-  const std::string read = endingOf(file);
-  if (isOf(kTexts)) return read == kOfLetters[0] || read == kOfSystem[0];
-  return read != kOfLetters[0] || !(isOf(kCells) || isOf(kPictures));
+  return (formatOf(other).mayRead & toldBy(file)) != 0;
 }
 
 // Whatever else is called so and may read the file, known here or not.
@@ -153,7 +137,7 @@ std::vector<std::string> othersOfName(const fs::path& dataset) {
   const std::string stem = dataset.stem().string();
   std::vector<std::string> others = names->filesBeginning(stem + ".");
   std::erase_if(others, [&](const std::string& file) {
-    return !areAlike(fs::path(file).stem(), stem) || isOfDataset(file, dataset) || isDescription(file);
+    return !areAlike(fs::path(file).stem(), stem) || isOfDataset(file, dataset) || sideFileOf(textOf(file));
   });
   const bool isGrid = fs::exists(fs::path(dataset).replace_extension() / "hdr.adf", unreadable);  // a folder
   if (dataset.has_extension() && (isGrid || names->hasFileNoCase(stem))) others.push_back(stem);
@@ -179,18 +163,16 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   if (isOfNamesake(dataset, file)) return true;
   const fs::path written = inLettersOf(file, dataset);
   if (file.stem() != written.stem()) return false;
-  const std::string ending = endingOf(file);
-  const auto isBeside = [&](Endings others) { return !neighbour(written, others, isThere).empty(); };
-  // What describes a table of texts describes all of that name, and a shapefile has its letters told alike.
-  const bool isOfText = std::ranges::count(kTexts, endingOf(dataset)) > 0;
-  if (isOfText && (isBeside(kTexts) || (ending == kOfLetters[0] && isBeside(kTables)))) return true;
-  const bool isReadHere = std::ranges::any_of(kReadings, [&](const Reading& reading) {
-    return std::ranges::count(reading.files, ending) > 0 && isBeside(reading.readers);
-  });
+  const DataFormat& own = formatOf(dataset);
+  const SideFile::Told told = toldBy(file);
+  if (told == SideFile::system && isOfOtherPrograms(file)) return true;
+  // What describes a table of texts describes all of that name.
+  if (isOfText(own) && !neighbour(written, isOfText, isThere).empty()) return true;
+  if (!neighbour(written, readersOf(told), isThere).empty()) return true;
   // More programs read places and systems than are known here.
   const bool isForAnything =
-      ending == kOfPlace[0] || (ending == kOfSystem[0] && !isOfText && !readsSystemFile(dataset));
-  return isReadHere || (isForAnything && mayBeOfOthers(othersOfName(dataset), file));
+      told == SideFile::place || (told == SideFile::system && !isOfText(own) && !readsSystemFile(dataset));
+  return isForAnything && mayBeOfOthers(othersOfName(dataset), file);
 }
 
 namespace {
@@ -210,10 +192,10 @@ std::string toldByNaming(const fs::path& file, const fs::path& dataset) {
 
 // Whether the file is this dataset's alone, whatever else is called so.
 bool isNobodyElses(const std::string& file, const fs::path& dataset) {
-  const std::string whole = dataset.filename().string(), small = withLetters(file, std::tolower);
-  const auto isEnd = [&](std::string_view ending) { return small.ends_with(ending); };
+  const std::string whole = dataset.filename().string();
+  const SideFile* const side = sideFileOf(textOf(file));
   return areAlike(file.substr(0, whole.size()), whole) || !beginningOfNaming(file).empty() ||
-         std::ranges::any_of(kOfShapefiles, isEnd);
+         (side && side->isOfShapes);
 }
 
 }  // namespace
@@ -240,71 +222,67 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
   std::erase_if(others, [&](const std::string& file) { return std::ranges::count(left, file) > 0; });
   if (others.empty()) std::ranges::move(ofOther, std::back_inserter(left));  // that one is gone, too
   std::erase_if(left, [&](const std::string& file) {
-    return !isNobodyElses(file, dataset) && mayBeOfOthers(others, file);
+    return (!isNobodyElses(file, dataset) && mayBeOfOthers(others, file)) ||
+           (toldBy(file) == SideFile::system && isOfOtherPrograms(folder / file));
   });
   return left;
 }
 
 bool canComeBeside(const fs::path& dataset, const fs::path& file) {
   // More programs read system files than are known here.
-  return !isReadByOthers(dataset, file) && !(endingOf(file) == kOfSystem[0] && isThere(file));
-}
-
-std::vector<std::string_view> partsOfTiles(std::string_view packing) {
-  std::vector<std::string_view> parts = {".idx"};
-  for (const auto& [name, ending] : kPackings)
-    if (name == packing) parts.push_back(ending);
-  return parts;
+  return !isReadByOthers(dataset, file) && !(toldBy(file) == SideFile::system && isThere(file));
 }
 
 bool isReadWith(const fs::path& dataset, const fs::path& file) {
-  const std::string ending = endingOf(file);
-  const auto isOneOf = [own = endingOf(dataset)](Endings readers) {
-    return std::ranges::count(readers, own) > 0;
-  };
+  const DataFormat& own = formatOf(dataset);
+  const SideFile::Told told = toldBy(file);
   // Of pictures it is known that they bring their system, and of headers it is not believed.
-  if (ending == kOfSystem[0]) return isOneOf(kWithoutHeader) || isOneOf(kWithHeader);
-  bool isOfOthers = false;
-  for (const auto& [files, readers] : kReadings) {
-    if (std::ranges::count(files, ending) == 0) continue;
-    if (isOneOf(readers)) return true;
-    isOfOthers = true;
-  }
-  return !isOfOthers;
+  if (told == SideFile::system) return own.takesSystem;
+  return told == SideFile::details || (own.reads & told) != 0;
 }
 
 void refuseOtherHeader(const fs::path& dataset, const fs::path& comingFrom) {
   const auto nameOf = [](const fs::path& file) { return L"'" + fromUtf8(file.filename().string()) + L"'"; };
-  for (const auto& [files, readers] : kReadings) {
-    const fs::path reader = files[0] == kOfSystem[0] ? fs::path() : neighbour(dataset, readers, isThere);
-    if (reader.empty()) continue;
-    for (const std::string_view ending : files) {
-      const fs::path own = fs::path(comingFrom).replace_extension(ending),
-                     there = fs::path(dataset).replace_extension(ending);
-      std::string now, before;
-      if (!isThere(own) || !isThere(there)) continue;
-      if (readFile(fromUtf8(own.string()), now) && readFile(fromUtf8(there.string()), before) &&
-          now == before)
-        continue;
+  for (const SideFile& side : sideFiles()) {
+    if (side.tells == SideFile::details || side.tells == SideFile::system) continue;
+    const std::string ending = toUtf8(side.ending);
+    const fs::path own = besideAs(comingFrom, ending), there = besideAs(dataset, ending);
+    if (!isThere(own) || !isThere(there) || isOfNamesake(dataset, there)) continue;
+    const fs::path reader = neighbour(dataset, readersOf(side.tells), isThere);
+    std::string now, before;
+    const bool isSame = readFile(textOf(own), now) && readFile(textOf(there), before) && now == before;
+    if (!reader.empty() && !isSame)
       throw Failure{E_ACCESSDENIED, nameOf(dataset) + L" and " + nameOf(reader) + L" would both read " +
                                         nameOf(there) +
                                         L", and differ in it. Give one of them another name."};
-    }
   }
 }
 
 bool readsSystemFile(const fs::path& dataset) {
-  const std::string ending = endingOf(dataset);
-  if (!isThere(dataset)) return false;
-  if (std::ranges::count(kWithoutHeader, ending) > 0) return true;
-  const fs::path own = dataset.string() + ".hdr", header = fs::path(dataset).replace_extension(".hdr");
-  return std::ranges::count(kWithHeader, ending) > 0 && !isHeaderWithSystem(own) && isThere(header) &&
-         !isHeaderWithSystem(header);
+  const DataFormat& own = formatOf(dataset);
+  if (!own.takesSystem || !isThere(dataset)) return false;
+  if ((own.reads & SideFile::cells) == 0) return true;
+  const fs::path header = besideAs(dataset, ".hdr");
+  return !isHeaderWithSystem(dataset.string() + ".hdr") && isThere(header) && !isHeaderWithSystem(header);
 }
 
 fs::path otherReaderOfSystemFile(const fs::path& dataset) {
-  const fs::path other = neighbour(dataset, kWithoutHeader, readsSystemFile);
-  return other.empty() ? neighbour(dataset, kWithHeader, readsSystemFile) : other;
+  return neighbour(
+      dataset, [](const DataFormat& format) { return format.takesSystem; }, readsSystemFile);
+}
+
+fs::path systemFileBeside(const fs::path& dataset) {
+  const fs::path file = besideAs(dataset, ".prj");
+  return isThere(file) && !isOfNamesake(dataset, file) ? file : fs::path();
+}
+
+bool mayChangeSystemFile(const fs::path& dataset) {
+  const auto mayNeed = [](const std::string& other) {
+    const DataFormat& format = formatOf(other);
+    return (format.mayRead & SideFile::system) != 0 && (format.reads & SideFile::system) == 0;
+  };
+  return !isOfOtherPrograms(systemFileBeside(dataset)) &&
+         std::ranges::none_of(othersOfName(dataset), mayNeed);
 }
 
 }  // namespace qiro

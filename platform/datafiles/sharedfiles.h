@@ -29,10 +29,6 @@ bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::
 // most pictures.
 bool isReadWith(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
-// An ".mrf" has its cells beside it, in a file that is called by the way of packing them: "a.idx" and "a.pzp" for
-// "DEFLATE". Nobody lists those. Other files with such endings are not its own: a ".til" comes with scenes, too.
-std::vector<std::string_view> partsOfTiles(std::string_view packing);
-
 // Throws when a dataset would bring a file that another one in its new place reads too, and finds changed then: a header
 // of cells, or a place on the map. Of coordinate systems `refuseOtherSystem` knows which say the same.
 void refuseOtherHeader(const std::filesystem::path& dataset, const std::filesystem::path& comingFrom);
@@ -41,5 +37,10 @@ void refuseOtherHeader(const std::filesystem::path& dataset, const std::filesyst
 bool readsSystemFile(const std::filesystem::path& dataset);
 // Another one beside this that does so from the same file; empty for none.
 std::filesystem::path otherReaderOfSystemFile(const std::filesystem::path& dataset);
+// The ".prj" that is read with the dataset, or would be, in any letters; empty for none.
+std::filesystem::path systemFileBeside(const std::filesystem::path& dataset);
+// Whether a new dataset may tell its own system there, as far as readers count that are not known here. Pictures bring
+// theirs. What tells no system is another program's.
+bool mayChangeSystemFile(const std::filesystem::path& dataset);
 
 }  // namespace qiro

@@ -1,5 +1,6 @@
 #include "platform/geometry/systemfile.h"
 
+#include <algorithm>
 #include <fstream>
 
 #include "platform/com/answer.h"
@@ -7,6 +8,7 @@
 #include "platform/datafiles/sharedfiles.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/os/draftfiles.h"
 #include "platform/os/utf8.h"
 
 namespace qiro {
@@ -38,10 +40,21 @@ void refuseOtherSystem(const fs::path& dataset, const std::string& system) {
                                     L". Give one of them another name."};
 }
 
-void shareSystemFile(const fs::path& dataset, const fs::path& draft) {
+bool sharesSystemOfOthers(const fs::path& dataset, const std::string& system,
+                          const std::vector<std::string>& going) {
+  const fs::path file = systemFileBeside(dataset);
+  const bool stays = !file.empty() && std::ranges::count(going, file.filename().string()) == 0;
+  if (!stays) return false;
+  if (saySame(systemBeside(dataset), system)) return true;
+  if (system.empty() || !mayChangeSystemFile(dataset)) DraftFiles::refuseToChange(file);
+  return false;
+}
+
+void shareSystemFile(const fs::path& dataset, const fs::path& draft, const std::vector<std::string>& going) {
   if (!readsSystemFile(draft)) return;
   const std::string system = systemBeside(draft), there = systemBeside(dataset);
   refuseOtherSystem(dataset, system);
+  sharesSystemOfOthers(dataset, system, going);
   if (system.empty() || there.empty() || system == there || !saySame(system, there)) return;
   const fs::path file = fs::path(draft).replace_extension(".prj");
   fs::remove(file);  // it may be another one's second name

@@ -220,7 +220,7 @@ void AsideFiles::giveRights() const {
   const auto main = std::ranges::find_if(names_.old, isMain);
   if (main == names_.old.end()) return;
   std::vector<std::string> made = names_.mayCome;
-  std::ranges::copy(names_.shared, std::back_inserter(made));  // written anew, with the same words
+  std::ranges::copy(names_.shared, std::back_inserter(made));  // some are written anew
   for (const std::string& name : made)
     if (const auto rights = rightsBeside(place() / *main, place() / name))
       takeRights(folder_ / name, *rights);

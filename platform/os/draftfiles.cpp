@@ -44,14 +44,6 @@ bool saySame(const fs::path& one, const fs::path& other) {
   return first && second && std::equal(Bytes(first), Bytes(), Bytes(second), Bytes());
 }
 
-// What was the old data's, or left by it, has stepped aside: what lies there still is read by others.
-void refuseToChange(const fs::path& there, const fs::path& file) {
-  if (isThere(there) && !saySame(there, file))
-    throw Failure{
-        HRESULT_FROM_WIN32(80),
-        L"'" + fromUtf8(there.string()) + L"' exists already, and may belong to other data of that name."};
-}
-
 }  // namespace
 
 DraftFiles::DraftFiles(const fs::path& folder) : folder_(folder), hidden_(folder) {
@@ -70,13 +62,24 @@ fs::path DraftFiles::placeOf(const fs::path& file) {
   return file;
 }
 
+void DraftFiles::refuseToChange(const fs::path& file) {
+  throw Failure{HRESULT_FROM_WIN32(80), L"'" + fromUtf8(file.string()) +
+                                            L"' exists already, and may belong to other data of that name."};
+}
+
 void DraftFiles::keep(const std::string& main, const std::vector<std::string>& mayChange) {
   AsideFiles::waitForOthers(folder_, main);
   if (isThere(folder_ / main)) refuseForRoom(folder_ / main, std::make_error_code(std::errc::file_exists));
+  // What was the old data's, or left by it, has stepped aside: what lies there still is read by others.
+  for (const fs::path& file : entriesOf(place())) {
+    const fs::path there = folder_ / file.filename();
+    if (!isThere(there)) continue;
+    if (saySame(there, file))
+      fs::remove(file);
+    else if (std::ranges::count(mayChange, file.filename().string()) == 0)
+      refuseToChange(there);
+  }
   std::vector<fs::path> files = entriesOf(place());
-  for (const fs::path& file : files)
-    if (std::ranges::count(mayChange, file.filename().string()) == 0)
-      refuseToChange(folder_ / file.filename(), file);
   std::error_code error;
   // What lies beside a file has a longer name, and is there before it is missed.
   std::ranges::sort(files, std::greater{}, [&](const fs::path& file) {

@@ -26,7 +26,7 @@ class DraftFiles {
   // Where a file that is written there is to lie; its own path for all others.
   static std::filesystem::path placeOf(const std::filesystem::path& file);
   // Throws, with none of them there, when the name of `main` is taken, or that of another one by a file that says
-  // something else. `mayChange` are files that old data of that name had together with others.
+  // something else. One that says the same stays. `mayChange` are files that old data of that name had together with others.
   void keep(const std::string& main, const std::vector<std::string>& mayChange = {});
   // The same, and files that are there go in the same step: so a dataset gets another name, with its files
   // put here under their new names (putTwice).
@@ -35,6 +35,9 @@ class DraftFiles {
   // For who gives them their places himself: what they are like before, and that all are there.
   void note(const std::string& main = "") const;
   void count();
+
+  // Throws: the file belongs to others, or nobody knows.
+  [[noreturn]] static void refuseToChange(const std::filesystem::path& file);
 
   static void endAbandoned(const std::filesystem::path& folder, Tidying tidying);
 

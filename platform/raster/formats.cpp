@@ -141,7 +141,7 @@ bool startsLikeTiff(std::wstring_view path) {
 // Pyramids and masks are TIFF files too, which lie beside their raster.
 static bool belongsToRaster(std::wstring_view path) {
   const String extension = FileSystemPath(path).GetExtension();
-  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+  return std::ranges::any_of(besideRasters(), [&](const SideFile& side) {
     return side.isRaster && equalNoCase(extension.view(), side.ending) &&
            FileExists(path.substr(0, path.size() - side.ending.size()));
   });

@@ -140,6 +140,8 @@ class Engine {
   virtual void copyFile(const std::wstring& from, const std::wstring& to, const Progress& progress) = 0;
   // Whether a raster's file names others beside it, as IMAGINE files do.
   virtual bool namesParts(const std::wstring& path) = 0;
+  // The file in which such a raster has its cells, there or not; empty for one that has them itself, and for all others.
+  virtual std::wstring cellsNamedBy(const std::wstring& path) = 0;
   // Renames such a file with those that it names; does nothing and answers false for all others.
   virtual bool renameWithParts(const std::wstring& from, const std::wstring& to) = 0;
   // Which formats ask a world file ("sheet.wld"), and when, is theirs to know. A raster that would lie elsewhere beside this

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
@@ -13,6 +14,7 @@
 #include "platform/geometry/systemfile.h"
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
+#include "platform/os/foldernames.h"
 #include "platform/os/twins.h"
 #include "platform/raster/rasterstore.h"
 
@@ -39,14 +41,23 @@ fs::path pathOfNew(const std::wstring& path) {
   return isInMemory(path) ? written : toSystemPath(textOf(written.parent_path())) / written.filename();
 }
 
-// A file beside a raster has its name, with or without the extension, and something behind it.
+// A file beside a raster has its name, with or without the extension, in any letters, and something behind it. One that is
+// called otherwise has its cells, and gets its name.
 std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, const std::wstring& to) {
-  const fs::path old = systemPath(from), copy = pathOfNew(to);
-  const std::string name = systemPath(file).filename().string(), whole = old.filename().string();
-  const std::string copied = name.starts_with(whole)
-                                 ? copy.filename().string() + name.substr(whole.size())
-                                 : copy.stem().string() + name.substr(old.stem().string().size());
-  return textOf(copy.parent_path() / copied);
+  const fs::path old = systemPath(from), copy = pathOfNew(to), part = systemPath(file);
+  const std::wstring name = textOf(part.filename());
+  const auto behind = [&](const fs::path& start) -> std::optional<std::wstring> {
+    const std::wstring begin = textOf(start);
+    const bool isIt =
+        equalNoCase(name.substr(0, begin.size()), begin) &&
+        (name.size() == begin.size() || name[begin.size()] == L'.' || name[begin.size()] == L'_');
+    return isIt ? std::optional(name.substr(begin.size())) : std::nullopt;
+  };
+  const auto behindWhole = behind(old.filename());
+  const std::wstring copied =
+      behindWhole ? textOf(copy.filename()) + *behindWhole
+                  : textOf(copy.stem()) + behind(old.stem()).value_or(textOf(part.extension()));
+  return textOf(copy.parent_path() / toUtf8(copied));
 }
 
 // The links that lead to the files of a raster, and have their names.
@@ -61,23 +72,59 @@ std::vector<std::wstring> linksTo(const std::vector<std::wstring>& files, const 
 }
 
 // Headers of some rasters name the files beside them, of which the largest holds cells alone.
-constexpr std::string_view kSpilled = ".ige";
+bool endsIn(const std::wstring& file, std::wstring_view ending) {
+  return equalNoCase(textOf(fs::path(toUtf8(file)).extension()), ending);
+}
+bool isSpilled(const std::wstring& file) { return endsIn(file, L".ige"); }
 bool nameEachOther(const std::vector<std::wstring>& files) {
   return !isLink(files.front()) && raster::engine().namesParts(files.front()) &&
          std::ranges::any_of(files, [](const std::wstring& file) {
-           const fs::path ending = fs::path(toUtf8(file)).extension();
-           return ending == kSpilled || ending == ".rrd" || ending == ".rde";
+           return isSpilled(file) || endsIn(file, L".rrd") || endsIn(file, L".rde");
          });
+}
+
+// Under which name such a raster lies with them in another folder until all of them get their new ones: it says how they are
+// called, and only that is changed in it.
+fs::path nameToBegin(const std::vector<std::wstring>& files) {
+  const fs::path raster = systemPath(files.front()).filename();
+  const auto spilled = std::ranges::find_if(files, isSpilled);
+  return spilled == files.end()
+             ? raster
+             : fs::path(systemPath(*spilled).stem().string() + raster.extension().string());
 }
 
 // Where nobody looks yet.
 void renameBegunFiles(const fs::path& from, const fs::path& to) {
+  if (from == to) return;
   const std::vector<std::wstring> files = filesOfRaster(textOf(from));
   raster::engine().renameWithParts(textOf(from), textOf(to));
   for (const std::wstring& file : files)
     if (isThere(fs::path(toUtf8(file))))
       fs::rename(fs::path(toUtf8(file)), fs::path(toUtf8(nameInCopy(file, files.front(), textOf(to)))));
 }
+
+// What lies beside a raster, in any letters. A geodatabase may have thousands of files in its folder, and all of them were
+// written here: its names are not gone through for each.
+class LyingFiles {
+ public:
+  explicit LyingFiles(fs::path raster) : raster_(std::move(raster)) {
+    std::error_code ignored;
+    if (!fs::exists(folder() / "geodatabase.gpkg", ignored)) names_ = FolderNames::in(folder().empty() ? "." : folder(), ignored);
+  }
+  // Empty where there is none.
+  fs::path find(const fs::path& file) const {
+    if (isThere(file)) return fs::is_directory(file) ? fs::path() : file;
+    const std::string name = names_ ? names_->entryNoCase(file.filename().string()) : std::string();
+    const fs::path found = folder() / name;
+    return name.empty() || fs::is_directory(found) || isOfNamesake(raster_, found) ? fs::path() : found;
+  }
+
+ private:
+  fs::path folder() const { return raster_.parent_path(); }
+
+  fs::path raster_;
+  std::shared_ptr<const FolderNames> names_;
+};
 
 std::wstring elsewhere(const std::wstring& file) {
   return L"the file '" + textOf(systemPath(file).filename()) + L"', which leads elsewhere";
@@ -95,12 +142,12 @@ std::vector<std::wstring> filesOfRaster(const std::wstring& path) {
   if (isInMemory(path)) return files;
   std::vector<std::wstring> mayBeThere = worldFilesOf(place);
   mayBeThere.push_back(place + L".hdr");  // of cells that are cut off, too
-  for (const RasterSideFile& side : besideRasters())
+  for (const SideFile& side : besideRasters())
     if (side.isBehindName) mayBeThere.push_back(place + std::wstring(side.ending));
+  const LyingFiles lying(toUtf8(place));
   for (const std::wstring& beside : mayBeThere) {
-    const fs::path file(toUtf8(beside));
-    if (isThere(file) && !fs::is_directory(file) && std::ranges::find(files, beside) == files.end())
-      files.push_back(beside);
+    const std::wstring file = textOf(lying.find(toUtf8(beside)));
+    if (!file.empty() && std::ranges::find(files, file) == files.end()) files.push_back(file);
   }
   return place == textOf(systemPath(path)) ? files : linksTo(files, textOf(systemPath(path)));
 }
@@ -121,20 +168,65 @@ AsideFiles::Names namesOfRaster(const std::wstring& path) {
   return names;
 }
 
+namespace {
+
+// The index of an ".mrf" tells where each tile lies in the file with its cells, and the last one ends that. Numbers have
+// their first byte in front.
+bool isIndexOf(const fs::path& index, const fs::path& cells) {
+  std::ifstream file(index, std::ios::binary);
+  const auto next = [&] {
+    std::uint64_t number = 0;
+    for (int i = 0; i < 8; ++i) number = number << 8 | static_cast<std::uint8_t>(file.get());
+    return number;
+  };
+  std::error_code ignored;
+  const std::uint64_t size = fs::file_size(cells, ignored);
+  std::uint64_t end = 0;
+  while (file.peek() != std::ifstream::traits_type::eof()) {
+    const std::uint64_t place = next(), length = next();
+    if (!file || place > size || length > size - place) return false;
+    if (length > 0) end = std::max(end, place + length);
+  }
+  return end > 0 && end == size;
+}
+
+// Many programs have files of such names: these two say themselves that they belong together.
+std::vector<std::string> tilesLeftOf(const fs::path& raster) {
+  const auto beside = [&](std::wstring_view ending) {
+    return toSystemPath(textOf(fs::path(raster).replace_extension(toUtf8(ending))));
+  };
+  const fs::path index = beside(L".idx");
+  for (const SideFile& side : besideRasters()) {
+    const fs::path cells = beside(side.ending);
+    if (side.tells == SideFile::tiles && cells != index && isIndexOf(index, cells))
+      return {index.filename().string(), cells.filename().string()};
+  }
+  return {};
+}
+
+}  // namespace
+
 std::vector<std::string> leftBesideRaster(const std::wstring& path) {
   const fs::path raster = pathOfNew(path);
   const std::string name = raster.filename().string(), stem = raster.stem().string();
-  std::vector<std::string> beside;
-  for (const RasterSideFile& side : besideRasters())
-    if (side.isBehindName) beside.push_back(name + toUtf8(side.ending));
-  for (const std::wstring& world : worldFilesOf(fromUtf8(name))) beside.push_back(toUtf8(world));
-  for (const char* const ending : {".aux", ".rrd", ".rde", ".tab", ".imd", ".rpb", "_rpc.txt"})
-    beside.push_back(stem + ending);
   const RasterFormat* const format = rasterFormatOfFile(path);
-  const bool isOfPlainCells = format && format->driver && std::string_view(format->driver) == "ENVI";
-  for (const char* const ending : {".hdr", ".prj", ".clr", ".stx"})
-    if (isOfPlainCells) beside.push_back(stem + ending);
-  return leftToNobody(raster, beside);
+  const std::string_view driver = format && format->driver ? format->driver : "";
+  std::vector<std::string> beside = {name + ".hdr", stem + ".aux", stem + ".rrd", stem + ".rde"};
+  for (const std::wstring_view ending : kOfScenes) beside.push_back(stem + toUtf8(ending));
+  for (const std::wstring& world : worldFilesOf(fromUtf8(name))) beside.push_back(toUtf8(world));
+  for (const SideFile& side : besideRasters()) {
+    const bool isOfCells = side.tells == SideFile::cells || side.tells == SideFile::system;
+    if (side.isBehindName || (isOfCells && driver == "ENVI"))
+      beside.push_back((side.isBehindName ? name : stem) + toUtf8(side.ending));
+  }
+  std::vector<std::string> left = leftToNobody(raster, beside);
+  std::erase_if(left, [&](const std::string& file) {
+    const std::wstring place = textOf(raster.parent_path() / file);
+    return (endsIn(place, L".rrd") || endsIn(place, L".rde")) && !startsLikeImagine(place);
+  });
+  if (driver == "MRF" && !FileExists(textOf(raster)))
+    std::ranges::move(tilesLeftOf(raster), std::back_inserter(left));
+  return left;
 }
 
 namespace {
@@ -154,7 +246,7 @@ void keepPlaceBesideOthers(const fs::path& target, const fs::path& draft,
 
 void keepRaster(DraftFiles& files, const fs::path& target, const std::vector<std::string>& old) {
   const fs::path draft = files.place() / target.filename();
-  shareSystemFile(target, draft);
+  shareSystemFile(target, draft, old);
   refuseOtherHeader(target, draft);
   keepPlaceBesideOthers(target, draft, old);
   old.empty() ? files.keep(target.filename()) : files.keepInsteadOf(old, target.filename());
@@ -170,16 +262,14 @@ void renameRasterFiles(const std::wstring& from, const std::wstring& to) {
   std::vector<std::string> old = leftBesideRaster(textOf(target));
   // Files that name each other are written anew, all others only get another name.
   const bool areNamed = nameEachOther(files);
+  const fs::path begun = renamed.place() / (areNamed ? nameToBegin(files) : target.filename());
   for (const std::wstring& file : files) {
-    const fs::path part = systemPath(file), copy = pathOfNew(nameInCopy(file, files.front(), to));
+    const fs::path part = systemPath(file), copy = toUtf8(nameInCopy(file, files.front(), textOf(begun)));
     const bool isShared = isReadByOthers(raster, part);
     if (!isShared) old.push_back(part.filename());
-    if (areNamed && part.extension() != kSpilled)
-      fs::copy_file(part, renamed.place() / part.filename());
-    else
-      putTwice(part, renamed.place() / (areNamed ? part : copy).filename());
+    areNamed && !isSpilled(file) ? void(fs::copy_file(part, copy)) : putTwice(part, copy);
   }
-  if (areNamed) renameBegunFiles(renamed.place() / raster.filename(), renamed.place() / target.filename());
+  renameBegunFiles(begun, renamed.place() / target.filename());
   keepRaster(renamed, target, old);
 }
 
@@ -210,7 +300,7 @@ std::vector<std::wstring> missingAtSource(const std::wstring& path) {
   if (isInMemory(path)) return missing;
   const std::wstring place = placeOfData(path);
   if (isCutOff(place)) missing.emplace_back(kLostEnd);
-  for (const RasterSideFile& side : besideRasters()) {
+  for (const SideFile& side : besideRasters()) {
     const std::wstring document = place + std::wstring(side.ending);
     if (!side.isRead && isLink(document) && !isOwnFile(place, document))
       missing.push_back(elsewhere(document));
@@ -221,11 +311,16 @@ std::vector<std::wstring> missingAtSource(const std::wstring& path) {
 std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::wstring& to,
                                           const raster::Progress& progress) {
   raster::Engine& engine = raster::engine();
-  const std::vector<std::wstring> files = filesOfRaster(isInMemory(from) ? from : placeOfData(from));
+  std::vector<std::wstring> files = filesOfRaster(isInMemory(from) ? from : placeOfData(from));
+  if (const std::wstring cells = engine.cellsNamedBy(files.front()); !cells.empty()) {
+    if (!isThere(toUtf8(cells)))
+      throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be copied: its cells lie in '" + cells +
+                                            L"', which does not exist."};
+    if (std::ranges::count(files, cells) == 0) files.push_back(cells);
+  }
   // Files that name each other get their new names together.
   const bool areNamed = engine.namesParts(files.front());
-  const std::wstring first =
-      areNamed ? textOf(systemPath(to).parent_path() / systemPath(files.front()).filename()) : to;
+  const std::wstring first = areNamed ? textOf(systemPath(to).parent_path() / nameToBegin(files)) : to;
   std::vector<std::wstring> missing;
   for (const std::wstring& file : files) {
     // What leads elsewhere only looks as if it belonged to the raster.
@@ -234,7 +329,7 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
     else
       missing.push_back(elsewhere(file));
   }
-  if (first != to) renameBegunFiles(toSystemPath(first), pathOfNew(to));
+  if (areNamed) renameBegunFiles(toSystemPath(first), pathOfNew(to));
   std::ranges::move(engine.complete(to, files.front()), std::back_inserter(missing));
   if (!isInMemory(from) && isCutOff(files.front())) missing.emplace_back(kLostEnd);
   return missing;

@@ -178,7 +178,7 @@ class RasterFolder final : public RasterStore {
   // What other programs would take for a raster's. A new one may have what the old one had not.
   static std::vector<std::string> filesOf(const std::string& raster) {
     std::vector<std::string> files = {raster};
-    for (const RasterSideFile& side : besideRasters())
+    for (const SideFile& side : besideRasters())
       if (side.isBehindName) files.push_back(raster + toUtf8(side.ending));
     return files;
   }

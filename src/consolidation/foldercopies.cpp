@@ -435,10 +435,13 @@ void copyWholeFolder(const String& from, const String& to) { FolderContent().cop
 
 void copyFilesOf(PackageRun& run, const String& folder, const std::vector<String>& names, const String& to) {
   std::set<std::string> files;
+  const auto add = [&](const String& file) {  // as it lies there, in any letters
+    files.insert(toSystemPath((folder + L"/" + file).view()).filename().string());
+  };
   for (const String& name : names) {
-    files.insert({toUtf8(name.view()), toUtf8(name.view()) + ".xml"});
+    add(name), add(name + L".xml");
     for (const wchar_t* const ending : formatOf(name.view()).beside)
-      files.insert(toUtf8(FileSystemPath(name).GetBaseName().view()) + toUtf8(ending));
+      add(FileSystemPath(name).GetBaseName() + ending);
   }
   if (!CreateDirectories(to.view()))
     throw Failure{lastErrorCode(),

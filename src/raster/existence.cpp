@@ -183,7 +183,8 @@ class GPRasterFuncBase::ExistenceTest {
   // folder it may be something else that is only called like one.
   static bool isOtherFile(const Place& place) {
     const String path = place.path();
-    return place.isInFolder() && fileSize(path.view()) > 0 && !startsLikeTiff(path.view());
+    return place.isInFolder() && fileSize(path.view()) > 0 && !startsLikeTiff(path.view()) &&
+           !startsLikeImagine(path.view());
   }
 
   // An item of a raster catalog is a row, which gets another raster.

@@ -1,4 +1,8 @@
 // Data that is damaged, or gone but for what lay beside it: new data takes its place as if it were whole. GDAL's tools judge.
+#include <functional>
+
+#include "platform/com/answer.h"
+#include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/workspacefactories.h"
 #include "platform/raster/rasterengine.h"
@@ -122,11 +126,99 @@ void save(const TemporaryFolder& folder, const wchar_t* name, const wchar_t* for
 
 TEST(LeftHeaders, DoNotCountForNewCells) {
   const TemporaryFolder clean, folder;
-  in(folder, "for part in hdr prj clr stx; do echo 'NBITS 16' > sheet.$part; done");
+  in(folder,
+     "for part in hdr clr stx; do echo 'NBITS 16' > sheet.$part; done; "
+     "echo 'LOCAL_CS[\"elsewhere\"]' > sheet.prj");
   const std::string look = "ls -A; gdalinfo sheet.bil";
   save(clean, L"sheet.bil", L"BIL");
   save(folder, L"sheet.bil", L"BIL");
   EXPECT_EQ(in(folder, look), in(clean, look));
+}
+
+// Its header has its whole name, and an index tells the file with its tiles.
+TEST(LeftHeaders, OfDeletedCellsLeaveTheirNameFree) {
+  const struct {
+    const wchar_t *name, *format;
+  } kCells[] = {{L"dem.bil", L"BIL"}, {L"dem.dat", L"ENVI"}, {L"dem.mrf", L"MRF"}};
+  for (const auto& [name, format] : kCells) {
+    SCOPED_TRACE(toUtf8(name));
+    const TemporaryFolder folder;
+    save(folder, name, format);
+    const std::string file = toUtf8(name), look = "ls -A; gdalinfo -checksum " + file,
+                      whole = in(folder, look);
+    for (const char* const others : {"true", "touch dem.dwg dem.shp"}) {
+      in(folder, "rm " + file + "; " + others);
+      save(folder, name, format);
+      in(folder, "rm -f dem.dwg dem.shp");
+      EXPECT_EQ(in(folder, look), whole) << others;
+    }
+  }
+}
+
+// They only have the endings of what rasters leave.
+TEST(LeftFiles, OfOtherProgramsStay) {
+  const struct {
+    const wchar_t *name, *format;
+    const char* other;
+  } kOthers[] = {
+      {L"flut.bil", L"BIL", "flut.prj"},
+      {L"flut.tif", L"TIFF", "flut.rrd"},
+      {L"flut.tif", L"TIFF", "flut.rde"},
+      {L"flut.tif", L"TIFF", "flut.aux"},
+  };
+  for (const auto& [name, format, other] : kOthers) {
+    const TemporaryFolder folder;
+    const std::string look = std::string("cat ") + other,
+                      before = in(folder, std::string("echo measured > ") + other + "; " + look);
+    save(folder, name, format);
+    EXPECT_EQ(in(folder, look), before) << other;
+    EXPECT_NE(in(folder, "gdalinfo " + toUtf8(name)).find("Size is"), std::string::npos) << other;
+  }
+}
+
+// "a.prj" belongs to a drawing, or is the project of some program. Where it tells a system that nobody there needs, it goes.
+TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
+  constexpr const char *kElsewhere = "gdalsrsinfo -o wkt_esri EPSG:25833 > a.prj; ",
+                       *kSame = "gdalsrsinfo -o wkt_esri EPSG:4326 > a.prj; ";
+  const struct {
+    std::string there;
+    bool isInTheWay, stays;
+  } kCases[] = {
+      {std::string(kElsewhere) + "touch a.dwg", true, true},
+      {std::string(kSame) + "touch a.dwg", false, true},
+      {"echo '[Project]' > a.prj", true, true},
+      {kElsewhere, false, false},
+      {std::string(kElsewhere) + "touch a.gpkg a.kml a.csv a.geojson a.pdf a.tbx", false, false},
+  };
+  const auto asDraft = [](const Place& place) {
+    NewData made(place, DataKind::features, false);
+    writeSized(made.draft(), DataKind::features, 3);
+    made.keep();
+  };
+  const auto inPlace = [](const Place& place) {
+    const auto fields = makeFields({shapeField(qiroGeometryPoint), makeField(L"NUM", qiroFieldTypeInteger)});
+    ComPtr<IFeatureClass> made;
+    check(query<IFeatureWorkspace>(place.workspace())
+              ->CreateFeatureClass(place.name(), fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                   made.out()));
+  };
+  for (const auto& [there, isInTheWay, stays] : kCases) {
+    for (const std::function<void(const Place&)>& make :
+         {std::function<void(const Place&)>(asDraft), std::function<void(const Place&)>(inPlace)}) {
+      SCOPED_TRACE(there);
+      const TemporaryFolder folder;
+      in(folder, there);
+      const std::string before = in(folder, "cksum *"), system = in(folder, "cat a.prj");
+      const HRESULT result =
+          answer([&] { make(Place::at(folder.file(L"a.shp").c_str(), L"", DataKind::features)); });
+      EXPECT_EQ(FAILED(result), isInTheWay);
+      EXPECT_EQ(in(folder, "cat a.prj") == system, stays);
+      EXPECT_EQ(pendingError().find("a.prj' exists already") != std::string::npos, isInTheWay);
+      if (isInTheWay) {
+        EXPECT_EQ(in(folder, "cksum *"), before);
+      }
+    }
+  }
 }
 
 // Programs of others may have put them there: names are told apart by letter case.

@@ -454,9 +454,9 @@ class ShapefileFolder final : public FolderStore {
       const std::wstring part = store::partOf(from, ending);
       if (store::isThere(part)) putTwice(toSystemPath(part), renamed.place() / fileNameOf(to + ending));
     }
-    shareSystemFile(target, renamed.place() / target.filename());
     std::vector<std::string> old = namesOf(from).old;
     if (!equalNoCase(from, to)) std::ranges::move(leftBeside(to), std::back_inserter(old));
+    shareSystemFile(target, renamed.place() / target.filename(), old);
     renamed.keepInsteadOf(old, fileNameOf(to + L".dbf"));
   }
   // What a dataset is made of, and what may come in its place. A system that a raster needs too stays.
@@ -577,7 +577,8 @@ class TextFolder final : public FolderStore {
     const std::filesystem::path table = folder() / fileNameOf(file(name));
     std::vector<std::string> files = {table.filename()};
     for (const wchar_t* const ending : formatOf(name).beside) {
-      const auto part = std::filesystem::path(table).replace_extension(toUtf8(ending));
+      const auto named = std::filesystem::path(table).replace_extension(toUtf8(ending));
+      const std::filesystem::path part = toSystemPath(fromUtf8(named.string()));  // in any letters
       if (store::isThere(fromUtf8(part.string())) && !isReadByOthers(table, part))
         files.push_back(part.filename());
     }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/base/characters.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/os/files.h"
 
 namespace qiro::store {
@@ -26,10 +27,16 @@ bool isThere(const std::wstring& path) {
 }
 
 std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
-  if (isThere(base + ending)) return base + ending;
-  std::wstring capitals = base + ending;
+  const std::wstring part = base + ending;
+  if (isThere(part)) return part;
+  std::wstring capitals = part;
   for (std::size_t i = base.size(); i < capitals.size(); ++i) capitals[i] = upperOf(capitals[i]);
-  return isThere(capitals) ? capitals : base + ending;
+  if (isThere(capitals)) return capitals;
+  const std::wstring_view kind = ending;
+  if (kind == L".shp" || (kind == L".dbf" && !isThere(partOf(base, L".shp")))) return part;
+  const std::filesystem::path found = toSystemPath(part);
+  const bool isIt = isThere(fromUtf8(found.string())) && !isOfNamesake(toUtf8(base + L".shp"), found);
+  return isIt ? fromUtf8(found.string()) : part;
 }
 
 void dropShapeIndexes(const std::wstring& base) { drop(base, {L".sbn", L".sbx", L".qix"}); }

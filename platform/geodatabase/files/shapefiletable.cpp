@@ -261,8 +261,10 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
           shapeColumnOf(info.fields[static_cast<std::size_t>(info.shape)].geometry.get());
       const std::int32_t code = shapeCode(shape.type, shape.z, shape.m);
       if (code == 0) throw Failure{E_INVALIDARG, L"A shapefile cannot keep shapes of this kind."};
+      const std::string system = toUtf8(describeReference(shape.reference.get()).definition);
+      const bool isTold = sharesSystemOfOthers(toUtf8(base + L".shp"), system);
       ShpFile::create(base, code, shape.m);
-      writeReference(base, shape.reference.get());
+      if (!isTold) writeReference(base, shape.reference.get());
     }
     DbfFile::create(base, attributesOf(info));
   } catch (...) {

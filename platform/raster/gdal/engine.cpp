@@ -14,6 +14,7 @@
 #include "platform/geometry/systemfile.h"
 #include "platform/os/files.h"
 #include "platform/raster/gdal/description.h"
+#include "platform/raster/gdal/ownparts.h"
 #include "platform/raster/gdal/views.h"
 #include "platform/raster/gdal/watchedfiles.h"
 #include "platform/raster/gdal/writing.h"
@@ -90,6 +91,9 @@ class GdalEngine final : public Engine {
     raster::copyFile(from, to, progress);
   }
   bool namesParts(const std::wstring& path) override { return raster::namesParts(path); }
+  std::wstring cellsNamedBy(const std::wstring& path) override {
+    return namesParts(path) ? raster::cellsNamedBy(openDataset(path, false).get()) : std::wstring();
+  }
   bool renameWithParts(const std::wstring& from, const std::wstring& to) override {
     return raster::renameWithParts(from, to);
   }
@@ -150,7 +154,7 @@ class GdalEngine final : public Engine {
   }
   void removeFromMemory(const std::wstring& path) override {
     VSIUnlink(toUtf8(path).c_str());
-    for (const RasterSideFile& side : besideRasters())
+    for (const SideFile& side : besideRasters())
       if (side.isBehindName) VSIUnlink((toUtf8(path) + toUtf8(side.ending)).c_str());
   }
 };

@@ -73,7 +73,7 @@ bool isCalledAsCells(const std::wstring& file) {
   const std::wstring ending = fromUtf8(std::filesystem::path(toUtf8(file)).extension().string());
   constexpr std::wstring_view kOthers[] = {L".dat", L".bin", L".lerc", L".pjpeg"};
   return std::ranges::any_of(kOthers, [&](auto other) { return equalNoCase(other, ending); }) ||
-         std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+         std::ranges::any_of(besideRasters(), [&](const SideFile& side) {
            return side.isRead && equalNoCase(side.ending, ending);
          });
 }

@@ -59,7 +59,7 @@ bool endsWithNoCase(std::wstring_view text, std::wstring_view end) {
 }
 
 bool isRasterBeside(std::wstring_view name) {
-  return std::ranges::any_of(besideRasters(), [&](const RasterSideFile& side) {
+  return std::ranges::any_of(besideRasters(), [&](const SideFile& side) {
     return side.isRaster && endsWithNoCase(name, side.ending);
   });
 }
@@ -68,7 +68,7 @@ bool isRasterBeside(std::wstring_view name) {
 std::vector<std::wstring> namesReadWith(const fs::path& raster) {
   const std::wstring file = fromUtf8(raster.filename().string()), stem = fromUtf8(raster.stem().string());
   std::vector<std::wstring> names = worldFilesOf(file);
-  for (const RasterSideFile& side : besideRasters()) {
+  for (const SideFile& side : besideRasters()) {
     if (!side.isRead) continue;
     names.push_back(file + std::wstring(side.ending));
     const bool isInPlace = !side.isBehindName && stem != file;
@@ -119,10 +119,14 @@ class FilesBeside {
       if (fs::exists(entry.symlink_status(none))) add(entry, toUtf8(name), name, true);
     }
     // Texts that came with a scene.
-    for (const char* const ending : {".IMD", ".imd", ".RPB", ".rpb", "_RPC.TXT", "_rpc.txt", ".tab"}) {
-      const std::string name = raster_.stem().string() + ending;
-      const fs::directory_entry entry(folder() / name, none);
-      if (entry.is_regular_file(none)) add(entry, name, fromUtf8(name), true);
+    for (const std::wstring_view ending : kOfScenes) {
+      std::wstring capitals(ending);
+      std::ranges::transform(capitals, capitals.begin(), upperOf);
+      for (const std::string& written : {toUtf8(ending), toUtf8(capitals)}) {
+        const std::string name = raster_.stem().string() + written;
+        const fs::directory_entry entry(folder() / name, none);
+        if (entry.is_regular_file(none)) add(entry, name, fromUtf8(name), true);
+      }
     }
   }
 

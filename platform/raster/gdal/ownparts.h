@@ -15,6 +15,10 @@ namespace qiro::raster {
 // The raster itself first.
 std::vector<std::wstring> ownPartsOf(DatasetHandle dataset);
 
+// Where an ".img" has its cells, if not in itself. Others may have theirs there, too: "new.img" is a copy of "dem.img"
+// that goes on naming "dem.ige". So a copy needs the file, and it goes with no other raster than the one of its name.
+std::wstring cellsNamedBy(DatasetHandle dataset);
+
 // By its short name, as "HFA".
 bool isReadBy(DatasetHandle dataset, const char* driver);
 

@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 void write(const TemporaryFolder& folder, std::initializer_list<const char*> names) {
   for (const char* const name : names) std::ofstream(folder.path() / name) << name;
 }
+const std::string kSystem = "GEOGCS[\"somewhere\"]";
 
 TEST(SharedFiles, AreKnown) {
   const TemporaryFolder folder;
@@ -56,7 +57,8 @@ TEST(SharedFiles, OfAnotherOneInOtherLettersAreNotRead) {
 
 TEST(LeftFiles, GoWhereTheyAreNobodysElse) {
   const std::vector<std::string> ofRaster = {"a.tif.ovr", "a.wld", "a.aux", "a.tab", "a_rpc.txt"},
-                                 ofShapes = {"a.shp", "a.dbf", "a.qix", "a.prj", "a.dbf.xml"};
+                                 ofShapes = {"a.shp", "a.dbf", "a.qix", "a.prj", "a.dbf.xml"},
+                                 ofLetters = {"a.cpg"}, ofCells = {"a.hdr", "a.bil.hdr"};
   const struct {
     const char* dataset;
     const std::vector<std::string>& beside;
@@ -71,7 +73,11 @@ TEST(LeftFiles, GoWhereTheyAreNobodysElse) {
       {"a.tif", ofRaster, {"a.tif.ovr", "a.wld", "a"}, {"a.tif.ovr"}},
       {"a.tif", ofRaster, {"A.tif", "a.tif.ovr", "a.wld"}, {}},
       {"a.shp", ofShapes, {"a.QIX", "A.prj", "a.dbf.xml"}, {"A.prj", "a.QIX", "a.dbf.xml"}},
-      {"a.shp", ofShapes, {"a.qix", "a.prj", "a.dbf.xml", "a.csv"}, {"a.dbf.xml", "a.qix"}},
+      {"a.shp", ofShapes, {"a.qix", "a.prj", "a.dbf.xml", "a.las"}, {"a.dbf.xml", "a.qix"}},
+      {"a.shp", ofShapes, {"a.prj", "a.csv", "a.gpkg", "a.GeoJSON", "a.kml", "a.tbx", "a.vrt"}, {"a.prj"}},
+      {"a.shp", ofLetters, {"a.cpg", "a.gpkg", "a.tif", "a.mrf"}, {"a.cpg"}},
+      {"a.shp", ofLetters, {"a.cpg", "a.txt"}, {}},
+      {"a.bil", ofCells, {"a.bil.hdr", "a.hdr", "a.las"}, {"a.bil.hdr"}},
       {"a.shp", ofShapes, {"a.qix", "a.DBF"}, {}},
       {"a.shp", ofShapes, {"a.qix", "a.prj", "a.docx", "a.pdf"}, {"a.prj", "a.qix"}},
       {"a.tif", ofRaster, {"a.wld", "a.txt", "a.qgs"}, {"a.wld"}},
@@ -79,6 +85,8 @@ TEST(LeftFiles, GoWhereTheyAreNobodysElse) {
   for (const auto& each : cases) {
     const TemporaryFolder folder;
     write(folder, each.there);
+    for (const char* const system : {"a.prj", "A.prj"})
+      if (fs::exists(folder.path() / system)) std::ofstream(folder.path() / system) << kSystem;
     std::vector<std::string> left = leftToNobody(folder.path() / each.dataset, each.beside);
     std::ranges::sort(left);
     std::vector<std::string> wanted = each.left;
@@ -102,6 +110,34 @@ TEST(LeftFiles, ThatNameTheirRasterGoWithIt) {
   for (const char* const gone : {"a.docx", "a.tab"}) fs::remove(folder.path() / gone);
   EXPECT_EQ(left("a.aux", "EHFA_HEADER_TAG … Eimg_DependentFile a.img"), 1) << "which is gone, too";
   EXPECT_EQ(left("a.aux", "\\relax"), 0) << "of a text";
+}
+
+// Several programs call their projects so.
+TEST(SystemFiles, AreKnownByWhatTheyTell) {
+  const struct {
+    const char* text;
+    bool isSystem;
+  } cases[] = {
+      {"PROJCS[\"a\"", true},
+      {"  GEOGCRS [\"a\"", true},
+      {"Projection    UTM\nZone 33", true},
+      {"", true},
+      {"EPSG:25833", true},
+      {"+proj=utm +zone=33", true},
+      {"[Project]\nname=a", false},
+      {"<project/>", false},
+      {"NBITS 16", false},
+      {"PK\x03\x04", false},
+  };
+  for (const auto& [text, isSystem] : cases) {
+    const TemporaryFolder folder;
+    const fs::path shapes = folder.path() / "a.shp", system = folder.path() / "a.prj";
+    std::ofstream(system) << text;
+    EXPECT_EQ(leftToNobody(shapes, {"a.prj"}).size(), isSystem) << text;
+    EXPECT_EQ(mayChangeSystemFile(shapes), isSystem) << text;
+    write(folder, {"a.shp"});
+    EXPECT_EQ(isReadByOthers(shapes, system), !isSystem) << text;
+  }
 }
 
 }  // namespace

@@ -352,6 +352,23 @@ TEST_F(Shapefiles, OpenUnderTheirNamesRenamedAndInCapitals) {
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST_F(Shapefiles, TakeTheirPartsAlongInAnyLetters) {
+  copyData("shapefiles/russian", folder.path());
+  const auto call = [&](const char* part, const char* name) {
+    std::filesystem::rename(folder.path() / part, folder.path() / name);
+  };
+  call("russian.shx", "RUSSIAN.SHX"), call("russian.cpg", "Russian.cpg");
+  std::ofstream(folder.path() / "Russian.PRJ") << "GEOGCS[\"somewhere\"]";
+  const auto russian = open(L"russian");
+  ASSERT_OK(query<IDataset>(russian)->Rename(L"towns"));
+  for (const wchar_t* const part : {L"towns.shx", L"towns.cpg", L"towns.prj"})
+    EXPECT_TRUE(FileExists(folder.file(part))) << toUtf8(part);
+  EXPECT_EQ(count(russian.get(), where(L"Название = 'Москва'").get()), 1);
+  call("towns.shx", "Towns.SHX"), call("towns.prj", "TOWNS.prj");
+  ASSERT_OK(query<IDataset>(russian)->Delete());
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
 TEST_F(Shapefiles, ShareTheirNameWithOtherFiles) {
   copyData("shapefiles/russian", folder.path());
   for (const char* left : {"towns.cpg", "towns.qix"}) std::ofstream(folder.path() / left) << "BIG5";

@@ -180,6 +180,71 @@ TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
   EXPECT_FALSE(std::filesystem::exists(file("wells.hdr")));
 }
 
+// Other systems know no letter case, and what comes from there has any. Here, GDAL finds such files all the same.
+TEST_F(ForeignRasters, TakeTheirFilesInOtherLettersAlong) {
+  const struct {
+    const char *options, *made, *moved, *raster, *copy;
+  } kCases[] = {
+      {"-of HFA -co USE_SPILL=YES", "dem.img", "mv dem.img DEM.img", "DEM.img", "new.img"},
+      {"-of EHdr", "dem.bil", "mv dem.hdr dem.HDR", "dem.bil", "new.bil"},
+      {"-co PROFILE=BASELINE -co TFW=YES", "dem.tif", "mv dem.tfw DEM.TFW", "dem.tif", "new.tif"},
+  };
+  for (const auto& [options, made, moved, raster, copy] : kCases) {
+    SCOPED_TRACE(moved);
+    translate(options, made);
+    const std::string go = "cd " + folder.path().string() + " && ", of = "gdalinfo -checksum ",
+                      only = " | grep -E 'Size is|Origin|Checksum'", others = "ls | grep -i dem || true";
+    run(go + moved);
+    const std::string before = run(go + of + raster + only);
+    ASSERT_NE(before.find("Origin"), std::string::npos);
+    ComPtr<IRasterDataset> dataset;
+    ComPtr<IDataset> copied;
+    ASSERT_OK(
+        query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(fromUtf8(raster).c_str(), dataset.out()));
+    ASSERT_OK(query<IDataset>(dataset)->Copy(fromUtf8(copy).c_str(), workspace.get(), copied.out()));
+    ASSERT_OK(query<IDataset>(dataset)->Rename(fromUtf8("renamed" + std::string(copy).substr(3)).c_str()));
+    EXPECT_EQ(run(go + others), "");
+    for (const char* const name : {"new", "renamed"})
+      EXPECT_EQ(run(go + of + name + std::string(copy).substr(3) + only), before) << name;
+    ASSERT_OK(copied->Delete());
+    ASSERT_OK(query<IDataset>(dataset)->Delete());
+    EXPECT_EQ(run(go + "ls | grep -E 'new|renamed' || true"), "");
+  }
+}
+
+// Somebody has given the raster another name: it goes on naming the file in which its cells lie, and so may others.
+TEST_F(ForeignRasters, GiveCopiesTheCellsThatTheyNameOtherwise) {
+  translate("-of HFA -co USE_SPILL=YES", "dem.img");
+  const std::string go = "cd " + folder.path().string() + " && ";
+  const auto seen = [&](const char* name) {
+    return run(go + "gdalinfo -checksum " + name + " | grep -E 'Size is|Origin|Checksum'");
+  };
+  run(go + "cp dem.img new.img");
+  const std::string before = seen("dem.img");
+  const auto opened = [&](const wchar_t* name) {
+    ComPtr<IRasterDataset> dataset;
+    EXPECT_OK(query<IRasterFileWorkspace>(workspace)->OpenRasterDataset(name, dataset.out()));
+    return query<IDataset>(dataset);
+  };
+  ComPtr<IDataset> copy;
+  ASSERT_OK(opened(L"new.img")->Copy(L"copy.img", workspace.get(), copy.out()));
+  ASSERT_OK(opened(L"new.img")->Rename(L"other.img"));
+  EXPECT_EQ(seen("other.img"), before);
+  ASSERT_OK(opened(L"other.img")->Delete());
+  EXPECT_EQ(seen("dem.img"), before);
+  ASSERT_OK(opened(L"dem.img")->Delete());
+  EXPECT_FALSE(std::filesystem::exists(file("dem.ige")));
+  EXPECT_EQ(seen("copy.img"), before);
+
+  run(go + "rm copy.ige");
+  const std::string names = run(go + "ls -A");
+  EXPECT_TRUE(FAILED(opened(L"copy.img")->Copy(L"late.img", workspace.get(), copy.out())));
+  const std::string why = pendingError();
+  EXPECT_NE(why.find("copy.ige'"), std::string::npos) << why;
+  EXPECT_EQ(why.find(".replacing"), std::string::npos) << why;
+  EXPECT_EQ(run(go + "ls -A"), names);
+}
+
 TEST_F(ForeignRasters, TakeTheirWorldFileAlongWhenTheyGetOtherLetters) {
   translate("-co TFW=YES", "hill.tif");
   ComPtr<IRasterDataset> dataset;
