@@ -180,6 +180,8 @@ TEST(LeftFiles, OfOtherProgramsStay) {
 TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
   constexpr const char *kElsewhere = "gdalsrsinfo -o wkt_esri EPSG:25833 > a.prj; ",
                        *kSame = "gdalsrsinfo -o wkt_esri EPSG:4326 > a.prj; ";
+  constexpr const char* kLook =
+      "stat -c %i a.prj && cat a.prj";  // the very file: a full disk has no room for another one
   const struct {
     std::string there;
     bool isInTheWay, stays;
@@ -208,11 +210,11 @@ TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
       SCOPED_TRACE(there);
       const TemporaryFolder folder;
       in(folder, there);
-      const std::string before = in(folder, "cksum *"), system = in(folder, "cat a.prj");
+      const std::string before = in(folder, "cksum *"), system = in(folder, kLook);
       const HRESULT result =
           answer([&] { make(Place::at(folder.file(L"a.shp").c_str(), L"", DataKind::features)); });
       EXPECT_EQ(FAILED(result), isInTheWay);
-      EXPECT_EQ(in(folder, "cat a.prj") == system, stays);
+      EXPECT_EQ(in(folder, kLook) == system, stays);
       EXPECT_EQ(pendingError().find("a.prj' exists already") != std::string::npos, isInTheWay);
       if (isInTheWay) {
         EXPECT_EQ(in(folder, "cksum *"), before);

@@ -6,8 +6,10 @@
 
 #include <filesystem>
 
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
 #include "platform/os/utf8.h"
+#include "platform/raster/formatlist.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/raster/rasterutil.h"
 #include "tests/support/geodatabase.h"
@@ -110,6 +112,14 @@ TEST(RasterFiles, HaveNoEndingOfTheirFolder) {
 }
 
 // Who reads the file of a database's locks and closes it gives away those of this process.
+// Else their neighbours' files would wait for readers that nobody knows.
+TEST(RasterFiles, AreKnownToThoseWhoAskWhatLiesBesideThem) {
+  for (const RasterFormat& format : rasterFormats())
+    if (*format.extension) {
+      EXPECT_NE(formatOf(std::wstring(L"a.") + format.extension).reads, 0) << narrow(format.extension);
+    }
+}
+
 TEST(RasterFiles, AreFoundWithoutALookIntoDatabases) {
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "city.gpkg-lock").string();
