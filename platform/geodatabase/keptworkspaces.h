@@ -4,13 +4,14 @@
 //   const KeptWorkspaces kept;      // around a tool's run: what this thread opens stays open until the end
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "platform/com/classid.h"
 #include "platform/com/comptr.h"
+#include "platform/geodatabase/onestate.h"
 #include "platform/geodatabase/slowcaller.h"
-#include "platform/geodatabase/store/onecall.h"
 
 namespace qiro {
 
@@ -36,7 +37,7 @@ class KeptWorkspaces {
   static void rest();
 
  private:
-  const store::OneCall call_;
+  std::optional<OneState> state_;  // kept for a script's call; its tools go on for long
   const SlowCaller isQuick_{false};  // a tool reads on at once
   KeptWorkspaces* outer_;
   bool isCall_;  // of a script

@@ -269,7 +269,7 @@ TEST_F(BothWays, RowsHaveTheFieldsThatTheirCursorHasTold) {
   } cases[] = {
       {L"SearchCursor", L"", 0, "20 20 "},
       {L"SearchCursor", L"", 5, "15 refused "},
-      {L"SearchCursor", L"A", 0, "refused refused "},
+      {L"SearchCursor", L"A", 0, "20 20 "},
       {L"UpdateCursor", L"", 0, "20 20 "},
       {L"UpdateCursor", L"A", 0, "refused refused "},
   };

@@ -1,12 +1,18 @@
-// A geodatabase is one file whenever nobody writes there: so it can be copied, put back, shared and killed over. Each case
-// is a short story of programs and of what people do to the files meanwhile.
+// A geodatabase is one file whenever nobody writes there: so it can be copied, put back, shared and killed over, and other
+// programs read and write it as they do with any file of SQLite. Each case is a short story of programs and of what people do
+// to the files meanwhile.
+#include <fcntl.h>
 #include <grp.h>
+#include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <map>
 #include <sstream>
 
 #include "platform/gp/scriptobject.h"
+#include "platform/os/withoutwaiting.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/otherdisk.h"
@@ -27,13 +33,11 @@ enum class Drive {
 struct Case {
   const char* name;
   Drive drive;
-  // "ann adds 5": what a program does, which begins with its first step. "$ cp …": what somebody does in a shell.
+  // "ann adds 5": what a program does, which begins with its first step. "nora" has a notebook (tests/data/notebook.py). "$ cp …": what
+  // somebody does in a shell.
   std::vector<const char*> story;
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
-
-constexpr const char* kLogGoes =
-    "$ for i in $(seq 600); do test -e $FILE-wal || break; sleep 0.1; done; ! test -e $FILE-wal";
 
 constexpr const char* kLogEnds =
     "$ test $(sqlite3 $FILE 'PRAGMA journal_mode; PRAGMA journal_mode = DELETE' | tr -d '\\n') = waldelete";
@@ -76,8 +80,8 @@ const Case kCases[] = {
      {"eve writes 5", "eve dies", "ann copies", "bob adds 1", "rests 401"}},
     {"MachinesWriteAtOnce",
      Drive::onNetwork,
-     {"ann begins 8", "bob begins 8", "ann waits", "bob waits", "rests 416", "ann counts 416",
-      "bob counts 416"}},
+     {"ann begins 8", "host begins 8", "bob begins 8", "ann waits", "bob waits", "host waits", "rests 424",
+      "ann counts 424", "bob counts 424"}},
     {"OldFilesLoseTheirLogOnANetwork",
      Drive::onNetwork,
      {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "bob counts 400", "ann adds 1",
@@ -121,11 +125,43 @@ const Case kCases[] = {
       "$ until test -e shown; do sleep 0.1; done", "ann leaves", "bob adds 2", "ann copies", "bob appends",
       "$ cp $FILE copy.gpkg && test $(sqlite3 copy.gpkg 'SELECT count(*) FROM cities') = 807",
       "$ echo > quit; while test -e quit; do sleep 0.1; done", "ann adds 1", "rests 808"}},
-    // A loop keeps its log from step to step, and a notebook that stops in one does not.
-    {"AScriptHasWrittenAndStandsAtARow",
+    {"ASearchWhoseFieldsOthersChangeBeforeItsFirstRowBeginsAnew",
      Drive::local,
-     {"$ cp $FILE backup", "ann stands", "ann adds 3", "ann adds 2", kLogGoes, "bob counts 405",
-      "$ cp backup $FILE", "bob counts 400", "ann adds 1", kLogGoes, "ann leaves", "rests 401"}},
+     {"ann asks", "$ sqlite3 $FILE 'ALTER TABLE cities RENAME country TO land'", "ann meets lands",
+      "ann leaves", "rests 400"}},
+    {"ACopyInTheMidstOfALoopHasAllThatWasTold",
+     Drive::local,
+     {"$ cp $FILE backup", "ann stands", "ann adds 3",
+      "$ cp $FILE copy && test $(sqlite3 copy \"$COUNT\") = 403", "ann adds 2",
+      "$ cp $FILE copy && test $(sqlite3 copy \"$COUNT\") = 405", "$ cp backup $FILE", "bob counts 400",
+      "ann adds 1", "ann leaves", "rests 401"}},
+    {"ANotebookReadsTheFileAsAFileBetweenItsRows",
+     Drive::local,
+     {"nora adds 1", "nora looks", "ann adds 2", "nora looks", "nora adds 1", "bob stores 3", "bob leaves",
+      "nora looks", "nora adds 1", "ann copies", "nora leaves", "rests 408"}},
+    {"AnotherProgramStaysInItsReadAndIsNamed",
+     Drive::local,
+     {"nora reads", "eve is kept out", "eve leaves", "bob counts 400", "nora leaves", "rests 400",
+      "ann adds 1", "rests 401"}},
+    {"ASearchOfAProgramStandsAtARow",
+     Drive::local,
+     {"eve searches", "eve goes 1", "bob adds 1", "nora adds 1", "eve goes 399", "eve leaves", "rests 402"}},
+    {"ASortedSearchWaitsForItsFirstRow",
+     Drive::local,
+     {"eve ranks", "bob adds 1", "nora adds 1", "eve goes 400", "eve leaves", "rests 402"}},
+    // What a transaction changes stays in memory; what has no room there stands in the file, and its journal takes it back.
+    {"ALargeTransactionStopsNoReaders",
+     Drive::local,
+     {"eve fills 12", "bob counts 400", "nora looks", "eve keeps", "eve leaves", "bob counts 412",
+      "rests 412"}},
+    {"ATransactionWithoutRoomHasTheFileForItself",
+     Drive::local,
+     {"eve has no room", "eve fills 12", "bob awaits 412", "$ sleep 0.5", "eve keeps", "eve leaves",
+      "bob waits", "rests 412"}},
+    {"WhoIsKilledThereLeavesAJournal",
+     Drive::local,
+     {"ann has no room", "ann fills 12", "$ test -s $FILE-journal", "ann dies", "bob counts 400",
+      "rests 400"}},
     {"WhatAWriterWhereTheDiskIsHasLeftGoesOnANetwork",
      Drive::onNetwork,
      {"host stores 5", "host dies", "ann counts 405", "rests 405"}},
@@ -153,31 +189,54 @@ class Program {
       call(gp_, L"CreateFileGDB_management", {place_.c_str(), L"city"});
       call(gp_, L"CopyFeatures_sample", {given().c_str(), cities().c_str()});
     }
-    if (verb == "begins") self.goOnAlone();
+    if (verb == "begins" || verb == "awaits") self.goOnAlone();
     if (verb == "adds" || verb == "begins")
       for (int i = 0; i < number && !::testing::Test::HasFailure(); ++i) write(1), cursor_.reset();
     if (verb == "writes") write(number);
-    if (verb == "is") {
+    if (order == "is refused") {
       Variant refused;
       EXPECT_TRUE(FAILED(gp_.call(L"SearchCursor", {cities().c_str()}, refused)));
+    }
+    if (order == "is kept out") {
+      const WithoutWaiting hurry;
+      const std::string why = storeOne();
+      EXPECT_NE(why.find("being read by another process"), why.npos) << why;
     }
     if (verb == "stores") store(number);
     if (verb == "cannot") store(1, false);
     if (verb == "appends") call(gp_, L"Append_sample", {given().c_str(), cities().c_str()});
     if (verb == "copies")
       call(gp_, L"CopyFeatures_sample", {cities().c_str(), (cities() + std::to_wstring(::getpid())).c_str()});
-    if (verb == "reads" || verb == "counts") {
+    if (verb == "searches") {
+      EXPECT_OK(table()->Search(nullptr, VARIANT_FALSE, rows_.out()));
+    }
+    if (verb == "ranks") rank();
+    if (verb == "goes") {
+      ComPtr<IRow> row;
+      for (int i = 0; i < number; ++i) EXPECT_EQ(rows_->NextRow(row.out()), S_OK) << i << pendingError();
+    }
+    if (order == "has no room") {
+      table();
+      EXPECT_OK(workspace_->ExecuteSQL(L"PRAGMA cache_size = 10; PRAGMA cache_spill = 10"));
+    }
+    if (verb == "fills") fill(number);
+    if (verb == "keeps") {
+      EXPECT_OK(query<IWorkspaceTransaction>(workspace_)->CommitTransaction());
+    }
+    if (verb == "reads" || verb == "counts" || verb == "awaits") {
       EXPECT_EQ(read(verb == "reads" ? number : 1 << 20), number);
     }
-    if (verb == "stands") {
-      standing_.emplace(call(gp_, L"SearchCursor", {cities().c_str()}));
-      call(*standing_, L"Next");
+    if (verb == "asks" || verb == "stands") standing_.emplace(call(gp_, L"SearchCursor", {cities().c_str()}));
+    if (verb == "stands") call(*standing_, L"Next");
+    if (verb == "meets") {
+      Variant land;
+      EXPECT_OK(LateBound(call(*standing_, L"Next")).get(L"land", land));
     }
     if (verb == "sorts") {
       EXPECT_EQ(read(number, L"name A"), number);
     }
-    if (verb == "counts" || verb == "leaves") cursor_.reset(), workspace_.reset();
-    if (verb == "leaves") standing_.reset();
+    if (verb == "counts" || verb == "awaits" || verb == "leaves") cursor_.reset(), workspace_.reset();
+    if (verb == "leaves") standing_.reset(), rows_.reset();
   }
 
  private:
@@ -199,16 +258,40 @@ class Program {
     }
   }
   // Each row by itself, as programs do that are no scripts. They have the geodatabase open.
-  void store(int rows, bool isStored = true) {
+  ComPtr<ITable> table() {
     ComPtr<ITable> table;
     const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
-    ASSERT_OK(factory->OpenFromFile((place_ + L"/city.gdb").c_str(), 0, workspace_.out()));
-    ASSERT_OK(query<IFeatureWorkspace>(workspace_)->OpenTable(L"cities", table.out()));
-    for (int i = 0; i < rows; ++i) {
-      ComPtr<IRow> row;
-      ASSERT_OK(table->CreateRow(row.out()));
-      EXPECT_EQ(SUCCEEDED(row->Store()), isStored) << pendingError();
+    if (!workspace_) {
+      EXPECT_OK(factory->OpenFromFile((place_ + L"/city.gdb").c_str(), 0, workspace_.out()));
     }
+    EXPECT_OK(query<IFeatureWorkspace>(workspace_)->OpenTable(L"cities", table.out()));
+    return table;
+  }
+  // Why it was refused; empty when it is stored.
+  std::string storeOne(const std::wstring& name = L"") {
+    ComPtr<IRow> row;
+    EXPECT_OK(table()->CreateRow(row.out()));
+    EXPECT_OK(setValue(row.get(), L"name", Variant(name.c_str())));
+    return SUCCEEDED(row->Store()) ? "" : pendingError() + " refused";
+  }
+  void store(int rows, bool isStored = true) {
+    for (int i = 0; i < rows; ++i) {
+      const std::string why = storeOne();
+      EXPECT_EQ(why.empty(), isStored) << why;
+    }
+  }
+  // In a transaction, 1 MB each.
+  void fill(int rows) {
+    table();
+    ASSERT_OK(query<IWorkspaceTransaction>(workspace_)->StartTransaction());
+    for (int i = 0; i < rows; ++i) EXPECT_EQ(storeOne(std::wstring(1 << 20, L'x')), "");
+  }
+  void rank() {
+    const auto sorter = create<ITableSort>(CLSID_TableSort);
+    ASSERT_OK(sorter->putref_Table(table().get()));
+    ASSERT_OK(sorter->put_Fields(L"name"));
+    ASSERT_OK(sorter->Sort(nullptr));
+    ASSERT_OK(sorter->get_Rows(rows_.out()));
   }
   int read(int most, const wchar_t* order = L"") {
     cursor_.emplace(call(gp_, L"SearchCursor", {cities().c_str(), L"", L"", L"", order}));
@@ -221,6 +304,41 @@ class Program {
   LateBound gp_{create<IDispatch>(CLSID_GeoprocessorObject)};
   std::optional<LateBound> cursor_, standing_;
   ComPtr<IWorkspace> workspace_;
+  ComPtr<ICursor> rows_;  // of a program that is no script
+};
+
+// A process with pipes in both directions, which the programs that begin later do not have.
+class Notebook {
+ public:
+  Notebook(const std::string& script, const std::string& file) {
+    int orders[2], answers[2];
+    EXPECT_EQ(::pipe2(orders, O_CLOEXEC) | ::pipe2(answers, O_CLOEXEC), 0);
+    process_ = ::fork();
+    if (process_ == 0) {
+      ::dup2(orders[0], 0), ::dup2(answers[1], 1);
+      ::execl("/usr/bin/python3", "python3", script.c_str(), file.c_str(), nullptr);
+      ::_exit(1);
+    }
+    ::close(orders[0]), ::close(answers[1]);
+    orders_ = orders[1], answers_.reset(::fdopen(answers[0], "r"));
+  }
+  ~Notebook() {
+    ::kill(process_, SIGKILL), ::waitpid(process_, nullptr, 0);
+    ::close(orders_);
+  }
+  Notebook(const Notebook&) = delete;
+  Notebook& operator=(const Notebook&) = delete;
+
+  bool does(const std::string& step) const {
+    char answer[16] = "";
+    return ::write(orders_, (step + "\n").c_str(), step.size() + 1) > 0 &&
+           std::fgets(answer, sizeof answer, answers_.get()) && std::string_view(answer) == "done\n";
+  }
+
+ private:
+  pid_t process_ = 0;
+  int orders_ = -1;
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> answers_{nullptr, std::fclose};
 };
 
 class RestingFiles : public ::testing::TestWithParam<Case> {
@@ -261,6 +379,12 @@ class RestingFiles : public ::testing::TestWithParam<Case> {
   }
 
   bool tell(const std::string& name, const std::string& what) {
+    if (name == "nora") {
+      if (what == "leaves") return notebook_.reset(), true;
+      if (!notebook_) copyData("notebook", folder_.path());
+      if (!notebook_) notebook_.emplace((folder_.path() / "notebook.py").string(), file());
+      return notebook_->does(what);
+    }
     auto& actor = actors_[name];
     if (!actor)
       actor = std::make_unique<Actor>(
@@ -291,6 +415,7 @@ class RestingFiles : public ::testing::TestWithParam<Case> {
   const TemporaryFolder folder_;
   std::vector<std::unique_ptr<MountedFolder>> machines_;
   std::optional<SmallDisk> small_;
+  std::optional<Notebook> notebook_;
   std::map<std::string, std::unique_ptr<Actor>> actors_;
 
  protected:
@@ -302,9 +427,9 @@ TEST_P(RestingFiles, AreWhole) {
     SCOPED_TRACE(step);
     const std::string who = step.substr(0, step.find(' ')), what = step.substr(who.size() + 1);
     if (who == "$")
-      EXPECT_EQ(
-          answerOf("cd '" + data().string() + "' && FILE='" + file() + "' && " + what + " || echo refused"),
-          "");
+      EXPECT_EQ(answerOf("cd '" + data().string() + "' && FILE='" + file() +
+                         "' COUNT='SELECT count(*) FROM cities' && " + what + " || echo refused"),
+                "");
     else if (who == "rests")
       expectRest(what);
     else if (what == "dies")

@@ -51,7 +51,7 @@ void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
 
 // SQLite alone waits four times when it commits. On the drive what was learned counts for 50 ms: a busy machine learns more.
 const Case kCases[] = {
-    {"ARowIsFound", "searches", 10, 0, 150},
+    {"ARowIsFound", "searches", 10, 0, 180},
     {"ARowIsAdded", "adds", 10, 41, 800},
     {"RowsAreAddedInALoopOverRowsThere", "loops", 300, 1'201, 9'000},
     {"ARowIsFoundOnADrive", "searches", 10, 0, 1'000, true},

@@ -20,11 +20,11 @@ int hear(unsigned, void*, void*, void* text) {
   const std::string_view sql = static_cast<const char*>(text);
   const bool isOwn = sql.starts_with("--") || sql.find("'main'.") != sql.npos ||
                      sql.find("\"main\".sqlite_master") != sql.npos;
-  // Nothing is read when somebody asks whether others have written, or takes a log and gives it back.
+  // Nothing is read when somebody asks whether others have written, or says how much memory he wants.
   const auto isAbout = [&](std::string_view setting) {
     return sql.starts_with("PRAGMA " + std::string(setting));
   };
-  if (!isOwn && !isAbout("data_version") && !isAbout("journal_mode") && !isAbout("synchronous"))
+  if (!isOwn && !isAbout("data_version") && !isAbout("cache_"))
     heard.emplace_back(sql);
   return 0;
 }

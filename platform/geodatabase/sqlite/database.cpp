@@ -268,7 +268,7 @@ bool Database::isParents() const { return forks_ && *forks_ != forksSoFar(); }
 // To close it would take the log away from under the parent. One of its threads may have had it in use just then, so
 // not even a statement ends.
 void Database::leaveToParent() {
-  for (Statement* const each : {&dataVersion_, &schemaVersion_}) new Statement(std::move(*each));
+  for (Statement* const each : {&dataVersion_, &schemaVersion_, &look_}) new Statement(std::move(*each));
   held_ = nullptr;
   handle_ = nullptr;
 }
@@ -372,8 +372,7 @@ void Database::begin(Mode mode) {
 // Statements that are still in use keep the connection until they are done.
 void Database::close() {
   if (!handle_) return;
-  dataVersion_ = {};
-  schemaVersion_ = {};
+  dataVersion_ = {}, schemaVersion_ = {}, look_ = {};
   lookWhenOpened_.reset();
   // SQLite removes the log by its name. That may be another file's by now, which would be read with what the log
   // holds: so it stays, and is empty unless others have written to it since.
@@ -531,7 +530,9 @@ std::shared_ptr<void> Database::keepAllPages() {
   const auto lock = guard();
   run("PRAGMA cache_size = -262144");
   return {this, [](Database* database) {
-            sqlite3_exec(database->handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);
+            const auto end = database->guard();
+            if (database->handle_ && !database->isParents())
+              sqlite3_exec(database->handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);
           }};
 }
 
@@ -606,6 +607,13 @@ void Database::noteState() {
   if (isParents()) return;
   needOwnConnection();  // which may have ended since the reader let go of it
   state_ = transactionsInLog(handle_);
+}
+void Database::beginLook() {
+  look_ = prepare("PRAGMA data_version");
+  look_.step();
+}
+void Database::endLook() {
+  if (!isParents()) look_ = {};
 }
 bool Database::isBehind() const { return !isParents() && state_ && transactionsInLog(handle_) != state_; }
 

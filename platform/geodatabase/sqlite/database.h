@@ -172,6 +172,10 @@ class Database {
   // `isBehind`: others have written since.
   void noteState();
   bool isBehind() const;
+  // Between the two all is read in one state of the file. Without a log others can commit nothing meanwhile.
+  void beginLook();
+  void endLook();
+  bool isLooking() const { return static_cast<bool>(look_); }
   // Another one after every change of rows, here or, once changesOfOthers has looked, by others. A
   // transaction that is undone does not turn it back.
   struct RowState {
@@ -234,6 +238,7 @@ class Database {
   std::optional<unsigned> forks_;       // when it was opened; none for what lies in memory
   std::optional<Look> lookWhenOpened_;  // of a file that is read as if nobody wrote to it
   Statement dataVersion_, schemaVersion_;
+  Statement look_;  // stands at a row as long as it goes on
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   std::int64_t writesOfOthers_ = 0;

@@ -4,6 +4,7 @@
 
 #include "platform/datafiles/dataformats.h"
 #include "platform/datafiles/ownfiles.h"
+#include "platform/geodatabase/onestate.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
@@ -394,6 +395,7 @@ bool GeoPackageStore::isClaimed(std::wstring_view name) {
 // A file that stands alone may be replaced by one that looks the same at first; a folder is another one then.
 bool GeoPackageStore::rest() {
   const auto lock = database_.guard();
+  if (!OneState::isKept()) leaveState();
   if (depth_ > 0 || database_.inTransaction() || !isInPlace()) return false;
   locks_.closeUnused();
   for (const auto& [name, open] : tables_)

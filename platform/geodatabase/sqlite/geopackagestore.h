@@ -202,10 +202,15 @@ class GeoPackageStore final : public WorkspaceStore,
 
  private:
   bool look() noexcept override;
+  void learnChanges();
+  void holdState();
+  void leaveState();
   void beginTransaction();
   bool isOwnTurn() const;
   bool isRead() const;
   void letReadersGo();
+  void undo();
+  void forgetTransaction();
   void leaveLevel();
   void abandonPending();
   void refuseLostTransaction();

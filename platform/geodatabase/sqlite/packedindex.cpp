@@ -109,10 +109,6 @@ class IndexWriter {
     }
     nodes_ = database.prepare("INSERT OR REPLACE INTO " + identifier(rtree + "_node") + " VALUES (?, ?)");
     nodes_.bind(1, std::int64_t{1}).bind(2, Cell::bytes(node_)).run();  // the root's place
-    lookAhead_ = database.prepare("SELECT max(rowid) FROM " + identifier(rtree + "_rowid") +
-                                  " UNION ALL SELECT max(rowid) FROM " + identifier(rtree + "_parent") +
-                                  " UNION ALL SELECT count(*) FROM " + identifier(rtree + "_node") +
-                                  " WHERE nodeno = 1");
   }
 
   void write(IndexEntries entries) {
@@ -162,7 +158,6 @@ class IndexWriter {
       boxes.add(boxAround(number, cells));
     }
     slice.clear();
-    lookAhead_.run();
   }
 
   void writeNode(std::int64_t number, int depth, std::span<const IndexEntry> cells, bool isLeaf) {
@@ -188,9 +183,6 @@ class IndexWriter {
   Database& database_;
   const std::string& rtree_;
   Statement nodes_;
-  // Keeps the pages in memory that are written again behind the other nodes: one that SQLite moves into its
-  // log twice makes it sum up the log anew.
-  Statement lookAhead_;
   std::string node_;
   std::size_t capacity_ = 0;
   std::int64_t nextNode_ = 2;

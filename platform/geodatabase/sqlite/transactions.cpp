@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "platform/geodatabase/onestate.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
@@ -66,6 +67,7 @@ GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells
 
 // SQLite waits for other writers, but not while a reader of this connection holds an older state: then it refuses at once.
 void GeoPackageStore::beginTransaction() {
+  leaveState();
   const auto deadline = std::chrono::steady_clock::now() + FileUsers::kPatience;
   // Nobody else may begin while this waits for readers.
   owner_ = workingThread();
@@ -118,7 +120,7 @@ bool GeoPackageStore::look() noexcept {
 
 // All readers of a connection read one state.
 void GeoPackageStore::noteState() {
-  if (!isRead()) database_.noteState();
+  if (!isRead() && !database_.isLooking()) database_.noteState();
 }
 void GeoPackageStore::leaveOldState() {
   const auto lock = database_.guard();
@@ -127,6 +129,7 @@ void GeoPackageStore::leaveOldState() {
 
 void GeoPackageStore::stopReaders() {
   const auto lock = database_.guard();
+  leaveState();
   letReadersGo();
   const auto deadline = std::chrono::steady_clock::now() + patienceWithReaders;
   while (isRead() && std::chrono::steady_clock::now() < deadline) database_.stepAside();
@@ -167,8 +170,25 @@ void GeoPackageStore::flush() {
   if (!database_.inTransaction()) return;
   lastWriter_ = workingThread();
   settle();
-  database_.commit();
+  try {
+    database_.commit();
+  } catch (...) {  // somebody reads on; who was refused must not find his rows there later
+    undo();
+    throw;
+  }
   std::erase_if(written_, [&](const auto& each) { return each.second == begun_; });
+}
+
+void GeoPackageStore::undo() {
+  stopReaders();
+  forgetTransaction();
+  abandonPending();
+  if (database_.inTransaction()) database_.run("ROLLBACK");
+}
+void GeoPackageStore::forgetTransaction() {
+  hasNewVersion_ = false;
+  touchSchema();
+  references_.clear();
 }
 
 void GeoPackageStore::begin() {
@@ -219,9 +239,7 @@ void GeoPackageStore::rollback() {
   database_.dropHeldRows();
   stopReaders();
   leaveLevel();
-  hasNewVersion_ = false;
-  touchSchema();
-  references_.clear();
+  forgetTransaction();
   if (depth_ == 0 || !database_.inTransaction()) abandonPending();
   if (!database_.inTransaction()) return;  // a full disk has undone it already
   if (depth_ == 0) {
@@ -274,6 +292,11 @@ void GeoPackageStore::enlist(std::shared_ptr<Pending> pending) {
 std::uint64_t GeoPackageStore::generation() {
   const auto lock = database_.guard();
   if (isAlone_ && database_.inTransaction()) return generation_;
+  learnChanges();
+  holdState();
+  return generation_;
+}
+void GeoPackageStore::learnChanges() {
   const Database::Changes changes = database_.changesOfOthers();
   // Other programs write titles, rules and systems as mere rows. Who has a table open goes on with what it was.
   if (changes.rows) known_.rowsChanged();
@@ -281,7 +304,24 @@ std::uint64_t GeoPackageStore::generation() {
     touchSchema();
     references_.clear();
   }
-  return generation_;
+}
+
+// As long as a look goes on. Others may have written before it holds.
+void GeoPackageStore::holdState() {
+  const auto self = weak_from_this().lock();
+  if (!OneState::isKept() || !self || type_ == qiroInMemoryWorkspace || database_.inTransaction() ||
+      database_.isLooking())
+    return;
+  noteState();
+  database_.beginLook();
+  OneState::keep({this, [store = weak_from_this()](void*) {
+                    if (const auto held = store.lock()) held->leaveState();
+                  }});
+  learnChanges();
+}
+void GeoPackageStore::leaveState() {
+  const auto lock = database_.guard();
+  database_.endLook();
 }
 void GeoPackageStore::touchSchema() {
   const auto lock = database_.guard();

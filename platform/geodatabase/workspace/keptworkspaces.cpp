@@ -38,12 +38,16 @@ bool isOfOtherThread(const ComPtr<IWorkspace>& workspace) {
 }  // namespace
 
 KeptWorkspaces::KeptWorkspaces(RecentWorkspaces* recent)
-    : outer_(innermost), isCall_(recent), recent_(recent || !outer_ ? recent : outer_->recent_) {
+    : state_(std::in_place, recent != nullptr),
+      outer_(innermost),
+      isCall_(recent),
+      recent_(recent || !outer_ ? recent : outer_->recent_) {
   if (recent) recent->dropMoved();
   innermost = this;
 }
 KeptWorkspaces::~KeptWorkspaces() {
   innermost = outer_;
+  state_.reset();
   if (recent_) recent_->keep(workspaces_);
   // A program that is no script may have them open for as long as it runs.
   if (!recent_ && !outer_)

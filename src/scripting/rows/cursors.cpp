@@ -108,6 +108,11 @@ HRESULT GpScriptBase::openCursor(RowPurpose purpose, const CursorQuery& query, I
   if (FAILED(hr)) return explainRefusedRows(query, hr);
   const auto list = make<GpEnumObject>();
   RETURN_IF_FAILED(list->setRows(std::move(rows)));
+  if (purpose == RowPurpose::search)
+    list->openAgainBy(
+        [script = ComPtr<GpScriptBase>(this), purpose, query](std::unique_ptr<ScriptRows>& anew) {
+          return script->openRowsOf(purpose, query, anew);
+        });
   return list.copyTo(result);
 }
 

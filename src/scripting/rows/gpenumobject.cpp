@@ -3,10 +3,14 @@
 #include <atomic>
 
 #include "platform/com/clone.h"
+#include "platform/com/elements.h"
+#include "platform/com/errorinfo.h"
+#include "platform/geodatabase/onestate.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/objects/typelibrary.h"
 #include "platform/os/forks.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/rows/hostedrows.h"
 
@@ -251,6 +255,36 @@ HRESULT GpEnumObject::show(ComPtr<GpCursorRow> row, IDispatch** object) {
   return query<IDispatch>(current_).copyTo(object);
 }
 
+namespace {
+bool haveSameFields(const ScriptRows& one, const ScriptRows& other) {
+  const auto describe = [](const ScriptRows& rows) {
+    std::vector<std::pair<std::wstring, qiroFieldType>> fields;
+    for (const ComPtr<IField>& field : elementsOf(rows.kind().fields))
+      fields.emplace_back(told(field, &IField::get_Name).str(), told(field, &IField::get_Type));
+    return fields;
+  };
+  return describe(one) == describe(other);
+}
+}  // namespace
+
+// What has failed for another reason fails again and again, with the same fields.
+HRESULT GpEnumObject::nextRow(RowValues& values) {
+  HRESULT hr = rows_->next(values);
+  for (int timesTheSame = 0; FAILED(hr) && open_;) {
+    const OneState look;
+    std::unique_ptr<ScriptRows> anew;
+    {
+      const KeptError refusal;
+      if (FAILED(open_(anew)) || (haveSameFields(*rows_, *anew) && ++timesTheSame > 2)) return hr;
+    }
+    takeErrorText();
+    RETURN_IF_FAILED(setRows(std::move(anew)));
+    hr = rows_->next(values);
+  }
+  open_ = nullptr;
+  return hr;
+}
+
 HRESULT GpEnumObject::Next(IDispatch** object) {
   if (!object) return E_POINTER;
   *object = nullptr;
@@ -259,7 +293,7 @@ HRESULT GpEnumObject::Next(IDispatch** object) {
   RETURN_IF_FAILED(checkProcess());
   RowValues values;
   current_.reset();
-  const HRESULT hr = rows_->next(values);
+  const HRESULT hr = nextRow(values);
   tellWarnings(*rows_);
   return hr == S_OK ? show(make<GpCursorRow>(traits_, std::move(values)), object) : hr;
 }

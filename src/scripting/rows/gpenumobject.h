@@ -8,6 +8,8 @@
 // meanwhile leaves it to its parent.
 #pragma once
 
+#include <functional>
+
 #include "src/scripting/rows/gpcursorrow.h"
 
 namespace qiro {
@@ -20,6 +22,9 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   static DispatchClass s_class;
 
   HRESULT setRows(std::unique_ptr<ScriptRows> rows);
+  // For a search: how the rows are opened again when others have given their table other fields before the first one came.
+  using Open = std::function<HRESULT(std::unique_ptr<ScriptRows>& rows)>;
+  void openAgainBy(Open open) { open_ = std::move(open); }
   // For a cursor that somebody else has opened; comes before SetCursor. `script` only where a host has the
   // cursor. The transaction is committed when the cursor ends.
   HRESULT SetPipeAndTable(GpScriptBase* script, ITable* table, ITransactionsObject* transactions);
@@ -47,6 +52,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
   bool matches(const wchar_t* pattern, const BString& name) const;
   HRESULT clear();
   RowPurpose purpose() const { return rows_->kind().purpose; }
+  HRESULT nextRow(RowValues& values);
   HRESULT show(ComPtr<GpCursorRow> row, IDispatch** object);
   HRESULT checkCurrent(IDispatch* row) const;
   HRESULT checkProcess() const;
@@ -61,6 +67,7 @@ class GpEnumObject final : public DispatchObject<IGpEnumObject> {
 
   std::shared_ptr<ScriptRows> rows_;
   std::shared_ptr<const CursorTraits> traits_;
+  Open open_;                    // until somebody has a row, and with it the fields
   ComPtr<GpCursorRow> current_;  // on which the cursor stands
   unsigned forks_ = 0;           // before the cursor was opened
 };

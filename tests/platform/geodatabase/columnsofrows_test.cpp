@@ -1,7 +1,10 @@
 // Others make a table anew with its columns in another order, or change them, while somebody reads or writes there by the
 // numbers that its fields had. He gets the values of the fields that he means, or is told.
+#include <atomic>
+#include <optional>
 #include <thread>
 
+#include "platform/geodatabase/onestate.h"
 #include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/transaction.h"
 #include "tests/support/geodatabase.h"
@@ -166,6 +169,27 @@ TEST_F(ColumnsOfTables, AreNotMixedInARunWhenTheOldOnesAreBack) {
   ComPtr<ITable> anew;
   ASSERT_OK(features->OpenTable(L"lots", anew.out()));
   EXPECT_OK(anew->Search(nullptr, VARIANT_TRUE, rows.out()));
+}
+
+// Who makes the table anew waits for the end of a look.
+TEST_F(ColumnsOfTables, StayAsTheyAreInALook) {
+  const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
+                                      makeField(L"STREET", qiroFieldTypeString, 20)});
+  std::atomic<bool> isChanged = false;
+  std::int32_t before = -1, owner = -1;
+  ComPtr<ICursor> rows;
+  std::optional<OneState> look(std::in_place);
+  ASSERT_OK(table->FindField(L"OWNER", &before));
+  std::jthread others([&] { othersChange(Change::otherOrder), isChanged = true; });
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  EXPECT_FALSE(isChanged);
+  ASSERT_OK(table->FindField(L"OWNER", &owner));
+  EXPECT_EQ(owner, before);
+  EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
+  look.reset();
+  others.join();
+  ASSERT_OK(table->FindField(L"OWNER", &owner));
+  EXPECT_NE(owner, before);
 }
 
 // Fields that the caller has added and taken back by himself are no change of others.

@@ -354,8 +354,7 @@ TEST_F(ForeignFiles, RenamedTablesKeepTheirCountOfRows) {
   EXPECT_EQ(askSqlite(file(), "SELECT * FROM gpkg_ogr_contents"), "it's|2");
 }
 
-// Tables without rows of their own are in no list, and open all the same.
-TEST_F(ForeignFiles, TakeRowsOneByOneAndGetNoLog) {
+TEST_F(ForeignFiles, TakeRowsOneByOneAndKeepTheirJournal) {
   createPoints(L"points", 100);
   close();
   ASSERT_EQ(askSqlite(file(), "PRAGMA journal_mode = DELETE"), "delete");
@@ -384,6 +383,7 @@ TEST_F(ForeignFiles, LeaveTheNamesOfTablesThatWereDropped) {
   }
 }
 
+// Tables without rows of their own are in no list, and open all the same.
 TEST_F(ForeignFiles, OpenWhatIsNotListed) {
   runElsewhere("CREATE VIRTUAL TABLE boxes USING rtree(id, low, high); INSERT INTO boxes VALUES (1, 2, 3)");
   ComPtr<IEnumDatasetName> names;

@@ -52,19 +52,11 @@ class InsideSqlite : public testing::Test {
 // The system's files, seen by the test.
 struct SeenFile : sqlite3_io_methods {
   const sqlite3_io_methods* system = nullptr;
-  bool isLog = false;
 };
-// What has happened to a database and its log.
-struct Seen {
-  struct Write {
-    int count;
-    sqlite3_int64 offset;
-    std::string data;
-  };
-  std::vector<Write> log;
-  std::vector<std::string> events;  // in their order
-  bool hasNoRoomForIndex = false;
-} seen;
+// What has happened to a database, in its order.
+std::vector<std::string> seen;
+
+sqlite3* committer = nullptr;
 
 SeenFile& of(sqlite3_file* file) {
   return *static_cast<SeenFile*>(const_cast<sqlite3_io_methods*>(file->pMethods));
@@ -73,33 +65,19 @@ SeenFile& of(sqlite3_file* file) {
 int openSeen(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* result) {
   sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
   const int opened = system->xOpen(system, name, file, flags, result);
-  if (opened != SQLITE_OK || !(flags & (SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_WAL))) return opened;
+  if (opened != SQLITE_OK || !(flags & SQLITE_OPEN_MAIN_DB)) return opened;
   auto* const own = new SeenFile;
   static_cast<sqlite3_io_methods&>(*own) = *file->pMethods;
-  own->system = file->pMethods, own->isLog = flags & SQLITE_OPEN_WAL;
-  own->xWrite = [](sqlite3_file* its, const void* data, int count, sqlite3_int64 offset) {
-    if (of(its).isLog)
-      seen.log.push_back(
-          {count, offset, std::string(static_cast<const char*>(data), static_cast<std::size_t>(count))});
-    return of(its).system->xWrite(its, data, count, offset);
-  };
-  own->xFileControl = [](sqlite3_file* its, int what, void* argument) {
-    if (what == SQLITE_FCNTL_CKPT_START) seen.events.emplace_back("copies");
-    if (what == SQLITE_FCNTL_CKPT_DONE) seen.events.emplace_back("has copied");
-    return of(its).system->xFileControl(its, what, argument);
-  };
+  own->system = file->pMethods;
   own->xLock = [](sqlite3_file* its, int level) {
-    if (level == SQLITE_LOCK_SHARED) seen.events.emplace_back("reads");
+    if (level == SQLITE_LOCK_SHARED) seen.emplace_back("reads");
+    if (level == SQLITE_LOCK_EXCLUSIVE && committer)
+      seen.emplace_back(sqlite3_get_autocommit(committer) ? "commits" : "spills");
     return of(its).system->xLock(its, level);
   };
-  if (file->pMethods->iVersion >= 2 && flags & SQLITE_OPEN_MAIN_DB) {
-    own->xShmMap = [](sqlite3_file* its, int part, int size, int extends, void volatile** out) {
-      return seen.hasNoRoomForIndex ? SQLITE_IOERR_SHMSIZE
-                                    : of(its).system->xShmMap(its, part, size, extends, out);
-    };
+  if (file->pMethods->iVersion >= 2) {
     own->xShmLock = [](sqlite3_file* its, int first, int count, int flags_) {
-      if (first == 0 && flags_ == (SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE))
-        seen.events.emplace_back("wrote");
+      if (first == 0 && flags_ == (SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE)) seen.emplace_back("wrote");
       return of(its).system->xShmLock(its, first, count, flags_);
     };
   }
@@ -116,7 +94,7 @@ const char* seenFiles() {
     sqlite3_vfs own = *sqlite3_vfs_find(nullptr);
     own.zName = "seen", own.xOpen = openSeen;
     own.xAccess = [](sqlite3_vfs*, const char* name, int what, int* isThere) {
-      if (std::string_view(name).ends_with("-wal")) seen.events.emplace_back("looks for a log");
+      if (std::string_view(name).ends_with("-wal")) seen.emplace_back("looks for a log");
       sqlite3_vfs* const system = sqlite3_vfs_find(nullptr);
       return system->xAccess(system, name, what, isThere);
     };
@@ -229,7 +207,7 @@ TEST_F(InsideSqlite, LooksForALogWhenItHasBegunToRead) {
   run(one, "CREATE TABLE t (x)");
   seen = {};
   run(one, "SELECT * FROM t");
-  EXPECT_EQ(seen.events, (std::vector<std::string>{"reads", "looks for a log"}));
+  EXPECT_EQ(seen, (std::vector<std::string>{"reads", "looks for a log"}));
 }
 
 TEST_F(InsideSqlite, LeavesTheWritersLockOfALogBehindEachTransactionAlsoOneThatIsUndone) {
@@ -237,13 +215,24 @@ TEST_F(InsideSqlite, LeavesTheWritersLockOfALogBehindEachTransactionAlsoOneThatI
   run(one, "PRAGMA journal_mode = WAL; CREATE TABLE t (x)");
   for (const char* const end : {"COMMIT", "ROLLBACK"}) {
     run(one, "BEGIN IMMEDIATE; INSERT INTO t VALUES (1)");
-    seen.events.clear();
+    seen.clear();
     run(one, end);
-    EXPECT_EQ(std::ranges::count(seen.events, "wrote"), 1) << end;
+    EXPECT_EQ(std::ranges::count(seen, "wrote"), 1) << end;
   }
-  seen.events.clear();
-  run(one, "PRAGMA wal_checkpoint(PASSIVE)");
-  EXPECT_EQ(seen.events, (std::vector<std::string>{"copies", "has copied"}));
+}
+
+// That tells a commit, which waits for readers, from a transaction that wants room for its changes.
+TEST_F(InsideSqlite, EndsTheTransactionBeforeItAsksForTheFileToCommit) {
+  const Connection one = open(seenFiles());
+  committer = one.get();
+  run(one, "CREATE TABLE t (x); PRAGMA cache_size = 5; PRAGMA cache_spill = 5; BEGIN");
+  seen.clear();
+  run(one, "INSERT INTO t VALUES (zeroblob(100000))");
+  EXPECT_TRUE(std::ranges::count(seen, "spills") > 0 && std::ranges::count(seen, "commits") == 0);
+  run(one, "COMMIT; CREATE TABLE u (x); BEGIN; INSERT INTO u VALUES (1)");
+  seen.clear();
+  run(one, "COMMIT");
+  EXPECT_TRUE(std::ranges::count(seen, "spills") == 0 && std::ranges::count(seen, "commits") > 0);
 }
 
 TEST_F(InsideSqlite, KeepsStatementsOfRTreesThatNameTheDatabaseInQuotes) {

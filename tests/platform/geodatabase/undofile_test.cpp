@@ -1,4 +1,4 @@
-// What SQLite keeps to undo a statement.
+// What SQLite keeps to undo a statement lies in memory (undofile.h).
 #include "platform/geodatabase/sqlite/database.h"
 #include "tests/support/geodatabase.h"
 
@@ -6,12 +6,12 @@ namespace qiro::test {
 namespace {
 
 // The more a statement has changed when it fails, the more it has to remember: in memory, then in a file.
-TEST(LogFiles, StatementsThatFailLeaveEachRowAsItWas) {
+TEST(UndoFile, StatementsThatFailLeaveEachRowAsItWas) {
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "many.db").string();
   store::Database ours(std::wstring(file.begin(), file.end()), store::Database::Mode::create);
   ours.run(
-      "PRAGMA journal_mode = WAL; PRAGMA cache_size = 10; CREATE TABLE log (id);"
+      "PRAGMA cache_size = 10; CREATE TABLE log (id);"
       "CREATE TABLE rows (id INTEGER PRIMARY KEY, round, bytes, CHECK (round <> id));"
       "CREATE TRIGGER logged AFTER UPDATE ON rows WHEN new.id = 1 BEGIN INSERT INTO log VALUES (1); END;"
       "INSERT INTO rows WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
