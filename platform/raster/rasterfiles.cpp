@@ -109,7 +109,8 @@ class LyingFiles {
  public:
   explicit LyingFiles(fs::path raster) : raster_(std::move(raster)) {
     std::error_code ignored;
-    if (!fs::exists(folder() / "geodatabase.gpkg", ignored)) names_ = FolderNames::in(folder().empty() ? "." : folder(), ignored);
+    if (!fs::exists(folder() / "geodatabase.gpkg", ignored))
+      names_ = FolderNames::in(folder().empty() ? "." : folder(), ignored);
   }
   // Empty where there is none.
   fs::path find(const fs::path& file) const {

@@ -170,11 +170,13 @@ TEST_F(RasterValidation, ProposedNamesAreFreeAndAccepted) {
 
 TEST_F(RasterValidation, OutputsReplaceTheirLikeAlone) {
   save(relief({.columns = 5, .rows = 5}).get(), L"old.tif", L"TIFF");
-  std::ofstream(file("text.tif")) << "no raster";
+  for (const char* const name : {"text.tif", "disk.img"}) std::ofstream(file(name)) << "no raster";
   ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"old.tif"}), S_OK) << messages;
   EXPECT_EQ(cellsOf("old.tif").size(), cellsOf("dem.tif").size());
-  EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"text.tif"}))) << messages;
-  EXPECT_EQ(std::filesystem::file_size(file("text.tif")), 9u);
+  for (const wchar_t* const name : {L"text.tif", L"disk.img"}) {
+    EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", name}))) << messages;
+    EXPECT_EQ(std::filesystem::file_size(folder.file(name)), 9u);
+  }
 }
 
 // Else they would be in the way for ever.
@@ -184,6 +186,7 @@ TEST_F(RasterValidation, DamagedOutputsAreReplacedLikeOthers) {
     const char* damage;
   } cases[] = {{L"old.tif", "truncate -s 0 old.tif"},
                {L"old.tif", "truncate -s 100 old.tif"},
+               {L"old.img", "truncate -s 100 old.img"},
                {L"city.gdb/old", "rm city.gdb/*.tif"}};
   for (const auto& [output, damage] : cases) {
     SCOPED_TRACE(damage);
