@@ -37,7 +37,7 @@ class KeptWorkspaces {
   static void rest();
 
  private:
-  std::optional<OneState> state_;  // kept for a script's call; its tools go on for long
+  std::optional<OneState> state_;    // kept for a script's call; its tools go on for long
   const SlowCaller isQuick_{false};  // a tool reads on at once
   KeptWorkspaces* outer_;
   bool isCall_;  // of a script

@@ -24,8 +24,7 @@ int hear(unsigned, void*, void*, void* text) {
   const auto isAbout = [&](std::string_view setting) {
     return sql.starts_with("PRAGMA " + std::string(setting));
   };
-  if (!isOwn && !isAbout("data_version") && !isAbout("cache_"))
-    heard.emplace_back(sql);
+  if (!isOwn && !isAbout("data_version") && !isAbout("cache_")) heard.emplace_back(sql);
   return 0;
 }
 
