@@ -153,6 +153,8 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"Txt", "lots.txt", kText, kTable, DataKind::table, L"lots.txt"},
         Case{"Tab", "lots.tab", kText, kTable, DataKind::table, L"lots.tab"},
         Case{"GeoJson", "lots.geojson", "ogr2ogr $2 $1 countries -nln lots", L"", DataKind::file},
+        Case{"Imagine", "lots.img", "gdal_translate -q -of HFA -co USE_SPILL=YES $3 $2", kRaster,
+             DataKind::raster, L"lots.img"},
         Case{"Tiff", "lots.tif", "gdal_translate -q $3 $2 && gdaladdo -q -ro $2 2", kRaster, DataKind::raster,
              L"lots.tif"}),
     [](const auto& each) { return std::string(each.param.name); });
