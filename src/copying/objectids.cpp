@@ -45,9 +45,12 @@ ComPtr<IQueryFilter> withoutSet(IQueryFilter* filter) {
   return copy;
 }
 
-HRESULT searchIds(ITable* table, IQueryFilter* filter, Ids& ids) {
-  const auto search = withoutSet(filter);
+// Tables of ours read no other rows than those of a set that the filter carries.
+HRESULT searchIds(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Ids& ids) {
+  const auto search = cloneOf(ComPtr<IQueryFilter>(filter));
   if (!search) return E_INVALIDARG;
+  const auto carrier = query<IFilterFIDSet>(search);
+  if (carrier && !told(carrier, &IFilterFIDSet::get_FIDSet)) carrier->putref_FIDSet(idSet);
   BString idField;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
@@ -71,7 +74,7 @@ HRESULT findIds(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Ids& ids) {
   const auto narrow = [&](Ids more) { found = found ? common(*found, more) : std::move(more); };
   if (filter) {
     Ids searched;
-    RETURN_IF_FAILED(searchIds(table, filter, searched));
+    RETURN_IF_FAILED(searchIds(table, filter, idSet, searched));
     narrow(std::move(searched));
     if (const auto carried = told(filter, &IFilterFIDSet::get_FIDSet))
       RETURN_IF_FAILED(answer([&] { narrow(idsIn(carried.get())); }));
