@@ -11,6 +11,7 @@
 #include "platform/carto/renderer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/valueobject.h"
 #include "platform/text/told.h"
 
@@ -99,13 +100,27 @@ bool hasName(const ComPtr<Item>& item, const String& name) {
   return item && SUCCEEDED(item->get_Name(own.out())) && name.CompareNoCase(own) == 0;
 }
 
-bool isMeant(const ComPtr<ILayer>& layer, const String& name, const Place& data) {
-  return hasName(layer, name) && shows(query<IUnknown>(layer).get(), data);
-}
+// Which layer a name means: one whose data is gone only where no other one is called so.
+class MeantLayer {
+ public:
+  explicit MeantLayer(const Place& data) : data_(data) {}
+  bool isThis(const ComPtr<ILayer>& layer, const String& name) {
+    if (!hasName(layer, name) || !shows(query<IUnknown>(layer).get(), data_)) return false;
+    const KeptError quiet;
+    if (told(layer, &ILayer::get_Valid)) return true;
+    if (!withoutData_) withoutData_ = layer;
+    return false;
+  }
+  const ComPtr<ILayer>& withoutData() const { return withoutData_; }
+
+ private:
+  const Place& data_;
+  ComPtr<ILayer> withoutData_;  // the first
+};
 
 // "Transport\\Roads" is the layer "Roads" of the group "Transport".
-ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path, const Place& data) {
-  if (isMeant(layer, path, data)) return layer;
+ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path, MeantLayer& meant) {
+  if (meant.isThis(layer, path)) return layer;
   const auto group = query<ICompositeLayer>(layer);
   BString name;
   std::int32_t count = 0;
@@ -116,7 +131,7 @@ ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path, const Pl
   for (std::int32_t i = 0; i < count && !found; ++i) {
     ComPtr<ILayer> member;
     if (SUCCEEDED(group->get_Layer(i, member.out())) && member)
-      found = layerAt(member, path.Mid(folder.GetLength()), data);
+      found = layerAt(member, path.Mid(folder.GetLength()), meant);
   }
   return found;
 }
@@ -157,16 +172,17 @@ bool isInOpenMap(IUnknown* object) {
 
 ComPtr<ILayer> applicationLayer(const String& name, const Place& data) {
   const std::vector<ComPtr<ILayer>> own = ownLayersOf(applicationMap().get());
+  MeantLayer meant(data);
   ComPtr<ILayer> found;
   for (const auto& layer : own)
-    if ((found = layerAt(layer, name, data))) return found;
+    if ((found = layerAt(layer, name, meant))) return found;
   const auto take = [&](const ComPtr<ILayer>& each) {
-    if (isMeant(each, name, data)) found = each;
+    if (meant.isThis(each, name)) found = each;
     return static_cast<bool>(found);
   };
   for (const auto& layer : own)
-    if (eachLayer(layer, take)) break;
-  return found;
+    if (eachLayer(layer, take)) return found;
+  return meant.withoutData();
 }
 
 ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data) {

@@ -12,7 +12,8 @@ ComPtr<IMap> applicationMap();             // null for none
 bool isInOpenMap(IUnknown* layerOrTable);  // the application's, whatever this thread works for
 std::uint64_t whenMapWasOpened();          // or closed, by nextEvent
 
-// The first of that name: the map's own layers come before those in groups. `data`: only those that show this.
+// The first of that name: the map's own layers come before those in groups, and all before those whose data is gone.
+// `data`: only those that show this.
 ComPtr<ILayer> applicationLayer(const String& name, const Place& data = {});
 ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data = {});
 

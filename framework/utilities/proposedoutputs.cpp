@@ -56,6 +56,24 @@ String folderOf(const String& workspace) {
   return folder.IsEmpty() ? String(currentDirectory()) : folder;
 }
 
+// Where an output goes: a workspace, or a folder, in which files have an ending.
+class OutputPlace {
+ public:
+  OutputPlace(const String& workspace, IGPDataType& type, const wchar_t* extension) : workspace_(workspace) {
+    const bool hasOwnEnding = !GPCatalogPath(workspace).GetDatabase().IsEmpty() || liesInFolders(type);
+    ending_ = extension ? String(extension) : hasOwnEnding ? String() : endingFor(&type);
+  }
+  GPCatalogPath pathOf(const String& name) const {
+    GPCatalogPath path(workspace_);
+    path.AppendFile(name);
+    if (!ending_.IsEmpty()) path.SetExtension(ending_);
+    return path;
+  }
+
+ private:
+  String workspace_, ending_;
+};
+
 bool isRefused(GPUtilities& utilities, IGPDataType& type, const GPCatalogPath& path) {
   ComPtr<IGPValue> output;
   if (FAILED(type.CreateValue(path, output.out())) || !output) return false;
@@ -88,22 +106,15 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   FileSystemPath workspace = isFilled(place.get()) ? textOf(place.get()) : source.GetPath();
   if (workspace.IsEmpty()) workspace = String(currentDirectory().c_str());
 
-  const bool isOfFiles = liesInFolders(*type);
-  if (isOfFiles) workspace = folderOf(workspace);
-  const bool inFolder = GPCatalogPath(workspace).GetDatabase().IsEmpty();
-  const String ending = extension                ? String(extension)
-                        : !inFolder || isOfFiles ? String()
-                                                 : endingFor(type.get());
-  const auto pathOf = [&](const String& name) {
-    GPCatalogPath path(workspace);
-    path.AppendFile(name);
-    if (!ending.IsEmpty()) path.SetExtension(ending);
-    return path;
-  };
+  OutputPlace there(liesInFolders(*type) ? folderOf(workspace) : String(workspace), *type, extension);
   String base = nameAfter(source.GetBaseName(), tool);
-  // Some names of files begin as no table's may.
-  if (isRefused(*this, *type, pathOf(base)) && !isRefused(*this, *type, pathOf(L"out_" + base)))
-    base = L"out_" + base;
+  // Some names of files begin as no table's may. Where no name will do, as for rasters in a GeoPackage, the folder takes it.
+  if (isRefused(*this, *type, there.pathOf(base))) {
+    if (isRefused(*this, *type, there.pathOf(L"out_" + base)))
+      there = OutputPlace(folderOf(workspace), *type, extension);
+    else
+      base = L"out_" + base;
+  }
 
   // The path that was proposed before stays the parameter's own.
   ComPtr<IGPValue> proposed;
@@ -112,7 +123,7 @@ HRESULT GPUtilities::GenerateDefaultOutputValue(IGPEnvironmentManager* environme
   FreeNames names(this);
   return answer([&]() -> HRESULT {
     for (int number = 1; number < 10000; ++number) {
-      const GPCatalogPath path = pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
+      const GPCatalogPath path = there.pathOf(number == 1 ? base : base + std::to_wstring(number).c_str());
       const bool isOwn = path.CompareNoCase(textOf(proposed.get())) == 0;
       if ((!isOwn && claimed && claimed->IsClaimed(path) == S_OK) || !names.takeIfFree(path)) continue;
       return type->CreateValue(path, value);

@@ -178,6 +178,14 @@ TEST_F(Utilities, ProposeNamesThatTheirPlaceTakes) {
                                                   test::valueOf(L"GPString", L"/x/32_488_5400.tif").get(),
                                                   nullptr, 0, value.out()));
   EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(path(L"out_32_488_5400_CopyRaster")));
+
+  // A GeoPackage takes no rasters: the folder beside it does.
+  std::filesystem::copy(test::sampleData("africa.gpkg"), folder.path());
+  const auto other = test::environments({{L"workspace", folder.file(L"africa.gpkg").c_str()}});
+  ASSERT_OK(utilities->GenerateDefaultOutputValue(other.get(), L"CopyRaster", output.get(),
+                                                  test::valueOf(L"GPString", L"/x/32_488_5400.tif").get(),
+                                                  nullptr, 0, value.out()));
+  EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(folder.file(L"32_488_5400_CopyRaster.tif")));
 }
 
 TEST_F(Utilities, TheSettingOrTheContainerDecidesAnOutputsReference) {
@@ -358,6 +366,15 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   EXPECT_TRUE(isSameObject(found.get(), newer.get()));
   ASSERT_OK(utilities->FindMapLayer(L"Old\\inside", found.out()));
   EXPECT_TRUE(isSameObject(found.get(), member.get()));
+
+  // Layers whose data is gone are meant where no other one is called so.
+  const auto lost = query<ILayer>(create<IFeatureLayer>(CLSID_FeatureLayer));
+  own->layers.insert(own->layers.begin(), lost);
+  for (const auto& [name, meant] : {std::pair(L"inside", newer), std::pair(L"lost", lost)}) {
+    lost->put_Name(name);
+    ASSERT_OK(utilities->FindMapLayer(name, found.out()));
+    EXPECT_TRUE(isSameObject(found.get(), meant.get())) << test::narrow(name);
+  }
   maps->putref_Map(nullptr);
 }
 
