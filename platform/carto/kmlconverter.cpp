@@ -25,6 +25,7 @@
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
+#include "platform/xml/xmlletters.h"
 
 namespace qiro {
 namespace {
@@ -43,7 +44,9 @@ class KmlText {
     return *this << std::string_view(digits, static_cast<std::size_t>(end - digits));
   }
   KmlText& escaped(std::wstring_view text) {
-    for (const char letter : toUtf8(text)) {
+    std::wstring known(text);
+    std::erase_if(known, isForbiddenInXml);
+    for (const char letter : toUtf8(known)) {
       if (letter == '<')
         buffer_ += "&lt;";
       else if (letter == '>')
@@ -52,8 +55,8 @@ class KmlText {
         buffer_ += "&amp;";
       else if (letter == '"')
         buffer_ += "&quot;";
-      else if (static_cast<unsigned char>(letter) >= ' ' || letter == '\n' || letter == '\t')
-        buffer_ += letter;  // XML has no other control characters
+      else
+        buffer_ += letter;
     }
     return *this;
   }

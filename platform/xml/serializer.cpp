@@ -15,6 +15,7 @@
 #include "platform/text/variantvalue.h"
 #include "platform/xml/document.h"
 #include "platform/xml/typetable.h"
+#include "platform/xml/xmlletters.h"
 
 namespace qiro {
 
@@ -39,8 +40,7 @@ std::string attributeOf(xmlNode* element, const char* name, const char* uri = nu
 std::string encoded(std::wstring_view text) {
   std::wstring safe;
   for (const wchar_t c : text) {
-    const bool forbidden = (c < 0x20 && c != L'\t' && c != L'\n') || c == 0xFFFE || c == 0xFFFF;
-    if (forbidden || c == L'\\') {
+    if (isForbiddenInXml(c) || c == L'\r' || c == L'\\') {  // readers take "\r" for "\n"
       safe += L"\\x";
       for (int shift = 20; shift >= 0; shift -= 4) safe += L"0123456789ABCDEF"[(c >> shift) & 15];
     } else {

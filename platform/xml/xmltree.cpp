@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "platform/os/files.h"
+#include "platform/xml/xmlletters.h"
 
 namespace qiro {
 namespace {
@@ -77,12 +78,7 @@ void XmlTree::setText(xmlNode* element, std::wstring_view text) {
   while (element->children) remove(element->children);
   // Control characters cannot stand in a document.
   std::wstring safe(text);
-  std::replace_if(
-      safe.begin(), safe.end(),
-      [](wchar_t c) {
-        return (c < L' ' && c != L'\t' && c != L'\n' && c != L'\r') || c == 0xFFFE || c == 0xFFFF;
-      },
-      L'\xFFFD');
+  std::ranges::replace_if(safe, isForbiddenInXml, L'\xFFFD');
   xmlAddChild(element, xmlNewDocText(document_.get(), BAD_CAST toUtf8(safe).c_str()));
 }
 

@@ -36,7 +36,9 @@ TEST_F(LayerFiles, HaveAllFeaturesWithTheirAttributes) {
   ComPtr<IRow> row;
   points->Search(where(L"NUM = 2").get(), VARIANT_FALSE, rows.out());
   rows->NextRow(row.out());
-  ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"<b> & \"grün\" ]]>")));
+  ASSERT_OK(setValue(row.get(), L"NAME",
+                     Variant(L"<b> & \"\xFFFE"
+                             L"grün\x1F\" ]]>")));  // XML has no such letters
   ASSERT_OK(row->Store());
 
   // Two layers and a text: each layer gets a file of its own.
