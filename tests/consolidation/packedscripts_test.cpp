@@ -253,6 +253,14 @@ TEST_F(PackedScripts, TellWhatTheyWillMiss) {
     EXPECT_NE(told.find(each.told), std::string::npos) << each.told << " in " << told;
 }
 
+TEST_F(PackedScripts, ImportOthersThatAreCalledLikeThemInOtherLetters) {
+  write(home / "scripts/report.py", "text = 'module'\n");
+  addTool("Report", "import report, tovask\ntold = report.text", false);
+  pack(toolbox, package);
+  toolbox.reset(), fs::remove_all(home);
+  EXPECT_EQ(runTool(package / "v105/Town.tbx", "Report"), "module");
+}
+
 // Packing again, in the same program, looks anew.
 TEST_F(PackedScripts, TakeModulesThatAreNew) {
   addTool("Late", "try: import newer\nexcept ImportError: pass\ntold = 1");

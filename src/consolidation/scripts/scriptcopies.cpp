@@ -11,6 +11,7 @@
 #include "platform/gp/writingscripts.h"
 #include "platform/json/textlist.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/os/filecopying.h"
 #include "platform/os/files.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
@@ -53,19 +54,29 @@ bool isNew(PackageRun& run, const String& path, const String& copy) {
   return true;
 }
 
+// In these letters: "Report.py" may lie beside "report.py", and imports tell them apart. All else that is written goes into
+// the file that is there.
+void copyAsCalled(const String& path, const String& copy) {
+  const String folder = FileSystemPath(copy).GetPath(), name = FileSystemPath(copy).GetFile();
+  if (!CreateDirectories(folder.view()))
+    throw Failure{lastErrorCode(), L"The folder of '" + copy.str() + L"' cannot be made."};
+  const std::error_code error =
+      copyPlainFile(toSystemPath(path.view()), toSystemPath(folder.view()) / toUtf8(name.view()));
+  setLastError(static_cast<std::uint32_t>(error.value()));
+  if (error)
+    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
+                                       L"': " + errorText(lastError())};
+}
+
 // One without paths has the same bytes.
 void write(Program& program, const String& path, const String& copy) {
   const auto parser = create<IScriptParser>(CLSID_ScriptParser);
   BString text;
-  if (!CreateDirectories(FileSystemPath(copy).GetPath().view()))
-    throw Failure{lastErrorCode(), L"The folder of '" + copy.str() + L"' cannot be made."};
+  copyAsCalled(path, copy);
   const bool isRead = SUCCEEDED(parser->GetText(path, text.out()));
   const String now = isRead ? TravellingFolder::cleaned(program.repointed(path, text.c_str())) : String();
   if (isRead && now != text.c_str()) return check(query<IScriptWriter>(parser)->WriteText(copy, now, path));
   SetErrorInfo(0, nullptr);
-  if (!CopyFileW(path.view(), copy.view(), true))
-    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
-                                       L"': " + errorText(lastError())};
 }
 
 // What it imports lies beside it as it does here, wherever that is.
@@ -108,7 +119,8 @@ String packScript(PackageRun& run, const String& path) {
 
 void packSilentModule(PackageRun& run, const String& path) {
   const String copy = run.folders.placeOf(path);
-  if (mayBring(run, path) && isNew(run, path, copy)) copyFileAsItMayTravel(path, copy);
+  if (mayBring(run, path) && isNew(run, path, copy))
+    copyAsCalled(path, copy), copyFileAsItMayTravel(path, copy);
 }
 
 // Its tools find data as seen from its folder, as those of other toolboxes do.
