@@ -177,12 +177,12 @@ String folderOf(IGPTool* tool) {
 }
 
 // A tool of a toolbox file finds what lies beside that as "%packageWorkspace%".
-ComPtr<IGPEnvironmentManager> settingsFor(const String& folder, IGPEnvironmentManager* environments) {
-  if (folder.IsEmpty()) return ComPtr<IGPEnvironmentManager>(environments);
+ComPtr<IGPEnvironmentManager> settingsFor(const WorkingPackage& own, IGPEnvironmentManager* environments) {
+  if (own.place.IsEmpty()) return ComPtr<IGPEnvironmentManager>(environments);
   const auto settings = settingsWithin(environments, nullptr);
   ComPtr<IGPEnvironment> package;
   check(settings->FindEnvironment(GPEnvConstants::c_packageWorkspace, package.out()));
-  check(settings->SetEnvironmentValue(package.get(), Variant(workingPackage(folder, environments))));
+  check(settings->SetEnvironmentValue(package.get(), Variant(own.place)));
   return settings;
 }
 
@@ -313,7 +313,8 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
             IGPEnvironmentManager* environments, IGPMessages* messages, const Bind& bind) {
   const HRESULT ended = answer([&] {
     const String folder = folderOf(tool);
-    const auto settings = settingsFor(folder, environments);
+    const auto own = folder.IsEmpty() ? WorkingPackage() : workingPackage(folder, environments);
+    const auto settings = settingsFor(own, environments);
     Surroundings surroundings(settings.get(), messages);  // behind the settings, which name its workspace
     takeTransformations(surroundings, settings.get());
     Descriptions question;     // before the values: who reads them describes data
@@ -326,8 +327,8 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     const auto allowed = settingsForHandedOn(parameters.get(), settings);
     RETURN_IF_FAILED(prepare(tool, parameters.get(), allowed.get(), messages));
     question.pause();
-    const auto& own = runsOthers(tool) ? settings : allowed;
-    const HRESULT hr = execute(tool, parameters.get(), cancel, own.get(), messages);
+    const auto& meant = runsOthers(tool) ? settings : allowed;
+    const HRESULT hr = execute(tool, parameters.get(), cancel, meant.get(), messages);
     if (SUCCEEDED(hr)) client.succeeded();
     return hr;
   });

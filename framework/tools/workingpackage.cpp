@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <sstream>
+#include <thread>
 
 #include "framework/environment/scratch.h"
 #include "framework/environment/setvalues.h"
@@ -19,6 +20,7 @@
 #include "platform/gp/writingscripts.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
+#include "platform/os/usedfolder.h"
 #include "platform/server/environment.h"
 #include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
@@ -77,6 +79,44 @@ std::size_t stateOf(const fs::path& package) {
   return state;
 }
 
+std::string markOf() { return toUtf8(kWritingScripts); }
+
+// When anything about a file was changed, which no program can set.
+timespec changeOf(const fs::path& file) {
+  struct stat about = {};
+  return ::lstat(file.c_str(), &about) == 0 ? about.st_ctim : timespec{};
+}
+
+// The mark of a copy is what was changed last when it was made, and alone in that moment: files have times of a few
+// milliseconds.
+void touchMark(const fs::path& copy) {
+  const fs::path mark = copy / markOf();
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  fs::last_write_time(mark, fs::last_write_time(mark));
+}
+bool isAsMade(const fs::path& copy) {
+  const timespec made = changeOf(copy / markOf());
+  const auto isOlder = [&](const fs::directory_entry& entry) {
+    std::error_code gone;
+    const bool isMark = entry.path() == copy / markOf();
+    if (isMark || entry.is_directory(gone) || isOfReading(entry.path(), entry.file_size(gone))) return true;
+    const timespec changed = changeOf(entry.path());
+    return std::pair(changed.tv_sec, changed.tv_nsec) < std::pair(made.tv_sec, made.tv_nsec);
+  };
+  return std::ranges::all_of(fs::recursive_directory_iterator(copy), isOlder);
+}
+
+// What tools have written stays, and what one of them uses. `copies`: how those of the package are called.
+void removeOlderThan(const fs::path& newest, const std::string& copies) {
+  const auto isCopy = [&](const std::string& name) {
+    return name.starts_with(copies) && name.find_first_not_of("0123456789", copies.size()) == name.npos;
+  };
+  std::vector<fs::path> older;
+  for (const auto& entry : fs::directory_iterator(newest.parent_path()))
+    if (isCopy(entry.path().filename().string()) && entry.path() != newest) older.push_back(entry.path());
+  for (const fs::path& copy : older) removeUnused(copy, markOf().c_str(), [&] { return isAsMade(copy); });
+}
+
 // Others may make the same at the same time: the first one counts.
 void makeCopy(const fs::path& package, const fs::path& copy) {
   std::error_code error;
@@ -85,6 +125,7 @@ void makeCopy(const fs::path& package, const fs::path& copy) {
   while (fs::exists(begun));  // of a dead process with this one's number
   copyFolder(fromUtf8(package.string()), fromUtf8(begun.string()));
   makeWritable(begun);
+  touchMark(begun);
   fs::rename(begun, copy, error);
   if (!error) return;
   fs::remove_all(begun);
@@ -123,23 +164,28 @@ const OfCaller<const String> packageAround;
 
 }  // namespace
 
-String workingPackage(const String& folder, IGPEnvironmentManager* settings) {
+WorkingPackage workingPackage(const String& folder, IGPEnvironmentManager* settings) {
   const fs::path package = toSystemPath(folder.view());
-  if (!FileExists((folder + L"/" + kWritingScripts).view())) return folder;
+  if (!FileExists((folder + L"/" + kWritingScripts).view())) return {folder};
   const std::string copies = kCopy + std::to_string(hashOf(fs::canonical(package).string())) + "_";
   // The tools of a script work where it does, also when it has set another scratch workspace, or has opened their toolbox
   // in the copy.
   const String now = settingText(settings, GPEnvConstants::c_packageWorkspace);
   const std::string nameNow = toSystemPath(now.view()).filename().string();
-  if (nameNow.starts_with(copies) || (now == folder && nameNow.starts_with(kCopy))) return now;
-  if (mayWrite(package) && !ServerRequestScope::current()) return folder;
+  if (nameNow.starts_with(copies) || (now == folder && nameNow.starts_with(kCopy))) return {now};
+  if (mayWrite(package) && !ServerRequestScope::current()) return {folder};
   const auto scratch = scratchPlace(GPEnvConstants::c_scratchFolder,
                                     settingText(settings, GPEnvConstants::c_scratchWorkspace));
   if (!scratch) throw Failure{E_FAIL, L"There is no scratch folder for the package's scripts to work in."};
   const fs::path copy =
       toSystemPath(textOf(scratch.get()).view()) / (copies + std::to_string(stateOf(package)));
-  if (!fs::exists(copy)) makeCopy(package, copy);
-  return fromUtf8(copy.string());
+  auto use = useFolder(copy, markOf().c_str());
+  if (!use) {
+    makeCopy(package, copy);
+    use = useFolder(copy, markOf().c_str());
+    removeOlderThan(copy, copies);
+  }
+  return {fromUtf8(copy.string()), use};
 }
 
 String placeInWorkingPackage(const String& path, const String& folder, IGPEnvironmentManager* settings) {

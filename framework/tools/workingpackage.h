@@ -1,11 +1,12 @@
 // Where the tools of a package work whose scripts write beside their data: in the package itself, or, for who may
 // not write there and for services, in a copy in the scratch folder. All its tools share that.
 //
-//   const String place = workingPackage(L"/packages/town/v105", settings);
-//   settings->SetEnvironmentValue(packageWorkspace, place);
+//   const WorkingPackage package = workingPackage(L"/packages/town/v105", settings);
+//   settings->SetEnvironmentValue(packageWorkspace, package.place);
 //   const String script = placeInWorkingPackage(L"/packages/town/v105/count.py", folder, settings);
 #pragma once
 
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -17,9 +18,15 @@
 
 namespace qiro {
 
+struct WorkingPackage {
+  String place;
+  std::shared_ptr<const void> use = nullptr;  // a copy stays at least as long as this
+};
+
 // `folder`: of the toolbox, which is answered for all other packages. The copy is made with the first question. When a file
-// of the package has been changed since, has come or gone, there is another one: others may still work in the old copy.
-String workingPackage(const String& folder, IGPEnvironmentManager* settings);
+// of the package has been changed since, has come or gone, there is another one: others may still work in the old copy. That
+// goes with the next that is made, unless somebody has written there.
+WorkingPackage workingPackage(const String& folder, IGPEnvironmentManager* settings);
 
 // By what the settings have for "packageWorkspace".
 String placeInWorkingPackage(const String& path, const String& folder, IGPEnvironmentManager* settings);

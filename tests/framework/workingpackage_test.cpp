@@ -24,12 +24,14 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
   const fs::path town = package / "data/town.gpkg", log = town.string() + "-wal";
   fs::copy(sampleData("africa.gpkg"), town);
   const auto settings = environments({{L"scratchWorkspace", folder.file(L"scratch").c_str()}});
+  WorkingPackage last;
   const auto copyNow = [&] {
     fs::permissions(package, fs::perms::all & ~(fs::perms::owner_write | fs::perms::group_write |
                                                 fs::perms::others_write));
-    const fs::path copy = narrow(workingPackage(package.wstring().c_str(), settings.get()).view());
+    last = {};
+    last = workingPackage(package.wstring().c_str(), settings.get());
     fs::permissions(package, fs::perms::owner_write, fs::perm_options::add);
-    return copy;
+    return fs::path(narrow(last.place.view()));
   };
   fs::path before = copyNow();
   const fs::path first = before;
@@ -62,7 +64,13 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
     EXPECT_EQ(fs::exists(now / "data/lots.csv"), fs::exists(package / "data/lots.csv")) << name;
     before = now;
   }
-  EXPECT_TRUE(fs::exists(first / "data/roads.csv")) << "others may be at work there";
+  // Of older copies those stay in which somebody has written, and those that are in use.
+  const WorkingPackage used = last;
+  for (int rows = 1; rows < 4; ++rows)
+    std::ofstream(package / "data/lots.csv") << std::string(rows, '\n'), copyNow();
+  EXPECT_TRUE(fs::exists(first / "data/roads.csv"));
+  EXPECT_TRUE(fs::exists(before / "writes.txt"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "scratch"), fs::directory_iterator()), 3);
 }
 
 // What fails before the tool begins its own work is told like all else.
