@@ -11,7 +11,8 @@
 // Several values for one input are said one by one (names=Egypt&names=Kenya), or come as a list of JSON, rows of a table
 // as lists in a list. Clients name data by its path below DATA; all else on this machine is refused. Features come back as
 // GeoJSON, rows of tables as a list, dates as milliseconds since 1970, rasters as files. These can be fetched for an hour.
-// The tool runs for one client after the other, and not for those who have gone.
+// The tool runs for one client after the other, and not for those who have gone. Of a failure they are told the reason; where
+// in the code it happened goes to the standard error stream.
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -48,6 +49,7 @@
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/toolvalues.h"
+#include "toldfailure.h"
 #include "turns.h"
 
 using namespace qiro;
@@ -241,10 +243,13 @@ class Host {
 
   std::string folder() const { return toUtf8(folder_); }
 
-  // What clients are told knows nothing of the folders of this machine.
-  String withoutFolders(String words) const {
-    for (const std::wstring& folder : {data_, folder_}) words.Replace((folder + L"/").c_str(), L"");
-    return words;
+  // What clients are told knows nothing of this machine. Who runs the service reads the rest.
+  String reasonFor(const String& failure) const {
+    String known = failure;
+    known.Replace((data_ + L"/").c_str(), L"");  // clients know data by its path from there on
+    const String told(toldToClient(known.view()));
+    if (told != known) std::fprintf(stderr, "%s\n", toUtf8(withoutSource(failure.view())).c_str());
+    return told;
   }
 
   // Of the run that goes on, or of the last one, when that was successful.
@@ -495,7 +500,7 @@ void route(httplib::Server& server, Host& host, Turns& turns) {
       } catch (...) {
         const HRESULT code = answerException();
         response.status = 400;
-        return errorJson(code, host.withoutFolders(takeErrorText()));
+        return errorJson(code, host.reasonFor(takeErrorText()));
       }
     };
     response.set_content(turns.wait(Client(request), told), kJson);

@@ -353,6 +353,36 @@ TEST_F(AskedService, ShowsAFileToWhoHasGotItsAddress) {
   EXPECT_EQ(folders.size(), 2U);
 }
 
+// The tool has a password in its source, and an error that comes through another tool.
+TEST_F(AskedService, TellsClientsWhyAToolHasFailedAndItsOwnerWhere) {
+  const std::string place = folder.path().string() + "/own tools", log = place + "/log";
+  std::filesystem::create_directory(place);
+  std::ofstream(place + "/garden.pyt")
+      << "import os, sqlite3, tovask\n"
+         "tools = [{'name': 'Find', 'parameters': [{'name': 'owner'}]},\n"
+         "         {'name': 'Ask', 'parameters': [{'name': 'owner'}]}]\n"
+         "def Find():\n"
+         "    owner = tovask.GetParameterAsText(0)\n"
+         "    if owner == 'nobody':\n"
+         "        open(os.path.dirname(__file__) + '/town/owners.csv')\n"
+         "    sqlite3.connect(':memory:').execute(\"select 'pw=secret' where 'a' = '%s'\" % owner)\n"
+         "def Ask():\n"
+         "    tovask.AddToolbox(__file__)\n"
+         "    tovask.Find(tovask.GetParameterAsText(0))  # secret\n";
+  for (const std::string tool : {"Find", "Ask"})
+    for (const auto& [owner, reason] : {std::pair("O'Neill", R"(near \"Neill\": syntax error)"),
+                                        std::pair("nobody", "No such file or directory: 'owners.csv'")}) {
+      const std::string told = answerOf("(exec 2> '" + log + "'; " + serving(place + "/garden.pyt/" + tool) +
+                                        "curl -sS --data-urlencode \"owner=" + owner + "\" $url/run)");
+      EXPECT_NE(told.find(reason), std::string::npos) << told;
+      for (const char* const own : {"secret", "garden.pyt", "/", "tools", "line ", "Traceback"})
+        EXPECT_EQ(told.find(own), std::string::npos) << own << "\n" << told;
+      const std::string whole = answerOf("cat '" + log + "'");
+      EXPECT_NE(whole.find("File \"" + place + "/garden.pyt\", line "), std::string::npos) << whole;
+      EXPECT_EQ(whole.find("secret"), std::string::npos) << whole;
+    }
+}
+
 TEST_F(AskedService, IsStoppedByNoRequest) {
   const std::string form = folder.path().string() + "/form";
   const auto sent = [&](const std::string& how) {
