@@ -37,41 +37,10 @@ IQueryFilter* needFilter(ComPtr<IQueryFilter>& filter) {
   return filter.get();
 }
 
-String shapeFieldOf(const ComPtr<IFeatureClass>& features) {
-  return told(features, &IFeatureClass::get_ShapeFieldName);
-}
-
-String idFieldOf(ITable* table) { return told(table, &ITable::get_OIDFieldName); }
-
 void addName(String& list, const String& name) {
   if (name.IsEmpty()) return;
   if (!list.IsEmpty()) list += L",";
   list += name;
-}
-
-// A row that is written back needs more than the script asked for: in a folder of files its id and its
-// shape, elsewhere the measures that go with the shape.
-String fieldsToUpdate(ITable* table, const ComPtr<IFeatureClass>& features, String names) {
-  ComPtr<IWorkspace> workspace;
-  qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
-  const String shape = shapeFieldOf(features);
-  if (const auto dataset = query<IDataset>(table)) dataset->get_Workspace(workspace.out());
-  if (workspace) workspace->get_Type(&type);
-  if (type == qiroFileSystemWorkspace) {
-    addName(names, shape);
-    addName(names, idFieldOf(table));
-    return names;
-  }
-  ComPtr<IFields> fields;
-  if (!features || names.FindNoCase(shape.view()) < 0 || FAILED(table->get_Fields(fields.out())))
-    return names;
-  for (const ComPtr<IField>& field : elementsOf(fields)) {
-    BString name;
-    if (!GPFunctionBase::IsGeometryAttribute(field.get(), shape)) continue;
-    field->get_Name(name.out());
-    addName(names, name.c_str());
-  }
-  return names;
 }
 
 // A layer with a join. Rows are written to its first table, and only those that it shows.
@@ -89,82 +58,6 @@ struct JoinedRows {
         [&] { return query<IFilterFIDSet>(needFilter(chosen))->putref_FIDSet(idSetOf(shown.get()).get()); });
   }
 };
-
-// The table behind the value; of features also what their shapes are like.
-HRESULT decodeValue(const CursorQuery& query, IGPUtilities* utilities, IGPEnvironmentManager* environments,
-                    RowsKind& kind, ComPtr<ITable>& table, ComPtr<IFeatureClass>& features,
-                    ComPtr<IQueryFilter>& filter, std::optional<JoinedRows>& joined) {
-  if (SUCCEEDED(utilities->DecodeFeatureLayer(query.value.get(), features.out(), filter.out())) && features) {
-    table = qiro::query<ITable>(features);
-    if (const auto layer = qiro::query<IGPFeatureLayer>(query.value))
-      layer->get_FieldInfo(kind.fieldInfo.out());
-    features->get_ShapeType(&kind.geometryType);
-    RETURN_IF_FAILED(FeatureClassHasZM(features.get(), &kind.hasZ, &kind.hasM));
-    kind.defaultZ = VertexAttributes(features.get(), environments).mayLackZ()
-                        ? std::numeric_limits<double>::quiet_NaN()
-                        : GetDefaultZ(environments, features.get());
-    const auto dataset = qiro::query<IGeoDataset>(features);
-    if (dataset && !query.reference) dataset->get_SpatialReference(kind.reference.out());
-  } else {
-    RETURN_IF_FAILED(utilities->DecodeTableView(query.value.get(), table.out(), filter.out()));
-    if (const auto view = qiro::query<IGPTableView>(query.value)) view->get_FieldInfo(kind.fieldInfo.out());
-  }
-  if (query.reference) kind.reference = query.reference;
-  if (!table) return E_FAIL;
-  if (kind.purpose != RowPurpose::search) {
-    if (qiro::query<IRelQueryTable>(table)) {
-      joined = JoinedRows{table, filter};
-      RETURN_IF_FAILED(joined->choose(filter));
-      table = tablesIn(table).front();
-    }
-    features = qiro::query<IFeatureClass>(table);
-  }
-  return table->get_Fields(kind.fields.out());
-}
-
-// Which fields a filter has read; none for all of them.
-std::vector<bool> fieldsRead(const NamedFields& named, IFields& fields, IQueryFilter* filter) {
-  const std::vector<std::int32_t> asked = named.list(told(filter, &IQueryFilter::get_SubFields));
-  if (asked.empty()) return {};
-  std::vector<bool> read(static_cast<std::size_t>(told(&fields, &IFields::get_FieldCount)));
-  for (const std::int32_t field : asked) read[static_cast<std::size_t>(field)] = true;
-  return read;
-}
-
-void limitFields(const CursorQuery& query, bool update, ITable* table, const NamedFields& named,
-                 const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter>& filter) {
-  const std::vector<std::int32_t> asked = named.list(query.fields);
-  if (asked.empty()) return;  // for all
-  String names = update ? fieldsToUpdate(table, features, named.listOf(asked)) : idFieldOf(table);
-  if (!update) {
-    addName(names, named.listOf(asked));
-    // Rows can only be sorted by what is read.
-    for (const NamedFields::Ordered& each : named.order(query.sort))
-      addName(names, named.listOf({each.field}));
-  }
-  check(needFilter(filter)->put_SubFields(names));
-}
-
-HRESULT limit(const CursorQuery& query, bool update, ITable* table, const NamedFields& named,
-              const ComPtr<ISpatialReference>& reference, const ComPtr<IFeatureClass>& features,
-              ComPtr<IQueryFilter>& filter) {
-  if (!query.where.IsEmpty()) {
-    const String shown = told(filter, &IQueryFilter::get_WhereClause);
-    RETURN_IF_FAILED(answer([&] {
-      check(needFilter(filter)->put_WhereClause(String(bothConditions(shown.str(), query.where.str()))));
-    }));
-  }
-  if (query.area && features) {
-    ComPtr<IQueryFilter> inArea;
-    RETURN_IF_FAILED(UpdateQueryFilterByAOIEx(features.get(), filter.get(),
-                                              qiro::query<IGeometry>(query.area).get(), inArea.out()));
-    filter = inArea;
-  }
-  RETURN_IF_FAILED(answer([&] { limitFields(query, update, table, named, features, filter); }));
-  if (features && reference)
-    needFilter(filter)->putref_OutputSpatialReference(shapeFieldOf(features), reference.get());
-  return S_OK;
-}
 
 HRESULT tellCode(IGPUtilities* utilities, Message code, HRESULT hr) {
   const auto service = query<IGPErrorService>(utilities);
@@ -205,45 +98,6 @@ class ChosenLater final : public Object<ICursor> {
   const ConditionTime::Moment readAt_ = ConditionTime::now();
 };
 
-// `openAgain`: null where nobody else changes these rows.
-HRESULT sortRows(const String& order, const NamedFields& named, IQueryFilter* filter, IGPUtilities* utilities,
-                 OpenCursor openAgain, OpenedRows::Source& rows) {
-  const auto sorter = create<ITableSort>(CLSID_TableSort);
-  if (!sorter) return E_FAIL;
-  HRESULT hr = sorter->putref_Table(rows.table.get());
-  if (FAILED(hr)) return tellCode(utilities, kNoTableToSort, hr);
-  if (filter) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter));
-
-  RETURN_IF_FAILED(answer([&] {
-    std::vector<std::int32_t> fields;
-    for (const NamedFields::Ordered& each : named.order(order)) {
-      const String name = named.listOf({each.field});
-      fields.push_back(each.field);
-      check(sorter->put_Ascending(name, each.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
-      check(sorter->put_CaseSensitive(name, VARIANT_TRUE));
-    }
-    check(sorter->put_Fields(named.listOf(fields)));
-  }));
-  const auto sort = [sorter, openAgain = std::move(openAgain)](ComPtr<ICursor>& chosen) {
-    if (openAgain) RETURN_IF_FAILED(openAgain(chosen.out()));
-    RETURN_IF_FAILED(sorter->putref_Cursor(chosen.get()));
-    const HRESULT sorted = sorter->Sort(nullptr);
-    if (sorted == E_OUTOFMEMORY)
-      tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, sorted);
-    RETURN_IF_FAILED(sorted);
-    return sorter->get_Rows(chosen.out());
-  };
-  rows.cursor = ComPtr<ICursor>(make<ChosenLater>(rows.cursor, sort));
-  return rows.areChosenLater = true, S_OK;
-}
-
-// What rows to change must go on to fulfil.
-ComPtr<IQueryFilter> conditionOf(const ComPtr<IQueryFilter>& filter) {
-  const auto condition = create<IQueryFilter>(CLSID_QueryFilter);
-  condition->put_WhereClause(told(filter, &IQueryFilter::get_WhereClause));
-  return condition;
-}
-
 // Rows that the script will have store themselves: they are its own from here on, as those of update cursors.
 HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor** cursor) {
   if (!selected) return table.Update(&filter, VARIANT_FALSE, cursor);
@@ -254,67 +108,227 @@ HRESULT openToStore(ITable& table, IQueryFilter& filter, bool selected, ICursor*
   return updating ? updating->Update(&filter, VARIANT_FALSE, cursor) : E_NOINTERFACE;
 }
 
-// To read, or to change.
-HRESULT openAsked(const CursorQuery& query, IGPUtilities* utilities, const RowsKind& kind,
-                  const ComPtr<IFeatureClass>& features, ComPtr<IQueryFilter> filter,
-                  const std::optional<JoinedRows>& joined, OpenedRows::Source& rows) {
-  const bool update = kind.purpose == RowPurpose::update;
-  const NamedFields named(*kind.fields, told(qiro::query<IDataset>(rows.table), &IDataset::get_Name));
-  RETURN_IF_FAILED(limit(query, update, rows.table.get(), named, kind.reference, features, filter));
-  // The rows that a join shows are no selection of somebody's: they are written as those of a plain table.
-  const bool selected = HasSelection(rows.table.get(), joined ? nullptr : filter.get());
-  constexpr VARIANT_BOOL recycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
-  rows.access =
-      selected || (update && !query.sort.IsEmpty()) ? RowAccess::byItself : RowAccess::throughCursor;
-  // Nobody else may change rows between the look at them and what is written back. Those that store
-  // themselves would also be written to the disk one by one.
-  if (update) rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
-  const auto search = [table = rows.table, filter, selected](ICursor** cursor) {
-    return selected ? GetTableSearchCursor(table.get(), filter.get(), nullptr, recycling, cursor)
-                    : table->Search(filter.get(), recycling, cursor);
-  };
-  const auto openToUpdate = [table = rows.table, access = rows.access, selected](ComPtr<IQueryFilter>& chosen,
-                                                                                 ICursor** cursor) {
-    if (access == RowAccess::throughCursor) return table->Update(chosen.get(), recycling, cursor);
-    needFilter(chosen)->put_SubFields(L"*");
-    return openToStore(*table, *chosen, selected, cursor);
-  };
-  const auto chooseShown = [openToUpdate, asked = query, joined, table = rows.table, named, features,
-                            reference = kind.reference](ICursor** cursor) {
-    ComPtr<IQueryFilter> shown;
-    RETURN_IF_FAILED(joined->choose(shown));
-    RETURN_IF_FAILED(limit(asked, true, table.get(), named, reference, features, shown));
-    return openToUpdate(shown, cursor);
-  };
-  RETURN_IF_FAILED(update ? openToUpdate(filter, rows.cursor.out()) : search(rows.cursor.out()));
-  RETURN_IF_FAILED(answer([&] { rows.asked = fieldsRead(named, *kind.fields, filter.get()); }));
-  const OpenCursor again = !update ? OpenCursor(search) : joined ? OpenCursor(chooseShown) : nullptr;
-  if (!query.sort.IsEmpty())
-    return sortRows(query.sort, named, (update ? conditionOf(filter) : filter).get(), utilities, again, rows);
-  rows.areChosenLater = update && joined;
-  if (rows.areChosenLater)
-    rows.cursor = ComPtr<ICursor>(
-        make<ChosenLater>(rows.cursor, [again](ComPtr<ICursor>& chosen) { return again(chosen.out()); }));
-  return S_OK;
-}
+// From what a script asks for to an open cursor. Cursors that choose their rows later keep a copy.
+class Opening {
+ public:
+  Opening(RowPurpose purpose, CursorQuery query, IGPUtilities* utilities)
+      : query_(std::move(query)), utilities_(utilities) {
+    kind_.purpose = purpose;
+  }
 
-// What the rows come from, with their kind.
-HRESULT openSource(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
-                   IGPEnvironmentManager* environments, RowsKind& kind, OpenedRows::Source& rows) {
-  ComPtr<IFeatureClass> features;
-  ComPtr<IQueryFilter> filter;  // may stay null
-  std::optional<JoinedRows> joined;
-  if (!utilities || !query.value) return E_FAIL;
-  kind.purpose = purpose;
-  RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(environments); }));
-  RETURN_IF_FAILED(decodeValue(query, utilities, environments, kind, rows.table, features, filter, joined));
-  RETURN_IF_FAILED(
-      answer([&] { rows.warning = toldOfReplaced(told(filter, &IFilterFIDSet::get_FIDSet).get()); }));
-  if (purpose != RowPurpose::search) rows.edits = EditBracket(utilities, rows.table.get());
-  if (purpose != RowPurpose::insert) return openAsked(query, utilities, kind, features, filter, joined, rows);
-  rows.transactions = startCursorTransaction(qiro::query<IDataset>(rows.table).get());
-  return rows.table->Insert(VARIANT_FALSE, rows.cursor.out());
-}
+  HRESULT open(IGPEnvironmentManager* environments, OpenedRows::Source& rows) {
+    if (!utilities_ || !query_.value) return E_FAIL;
+    RETURN_IF_FAILED(answer([&] { kind_.transformations = transformationsIn(environments); }));
+    RETURN_IF_FAILED(decodeValue(environments));
+    RETURN_IF_FAILED(
+        answer([&] { rows.warning = toldOfReplaced(told(filter_, &IFilterFIDSet::get_FIDSet).get()); }));
+    rows.table = table_;
+    if (kind_.purpose != RowPurpose::search) rows.edits = EditBracket(utilities_.get(), table_.get());
+    if (kind_.purpose != RowPurpose::insert) return openAsked(rows);
+    rows.transactions = startCursorTransaction(query<IDataset>(table_).get());
+    return table_->Insert(VARIANT_FALSE, rows.cursor.out());
+  }
+  const RowsKind& kind() const { return kind_; }
+
+ private:
+  bool updates() const { return kind_.purpose == RowPurpose::update; }
+  String idField() const { return told(table_, &ITable::get_OIDFieldName); }
+  String shapeField() const { return told(features_, &IFeatureClass::get_ShapeFieldName); }
+
+  // The table behind the value; of features also what their shapes are like.
+  HRESULT decodeValue(IGPEnvironmentManager* environments) {
+    IGPValue* const value = query_.value.get();
+    if (SUCCEEDED(utilities_->DecodeFeatureLayer(value, features_.out(), filter_.out())) && features_) {
+      table_ = query<ITable>(features_);
+      if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FieldInfo(kind_.fieldInfo.out());
+      features_->get_ShapeType(&kind_.geometryType);
+      RETURN_IF_FAILED(FeatureClassHasZM(features_.get(), &kind_.hasZ, &kind_.hasM));
+      kind_.defaultZ = VertexAttributes(features_.get(), environments).mayLackZ()
+                           ? std::numeric_limits<double>::quiet_NaN()
+                           : GetDefaultZ(environments, features_.get());
+      const auto dataset = query<IGeoDataset>(features_);
+      if (dataset && !query_.reference) dataset->get_SpatialReference(kind_.reference.out());
+    } else {
+      RETURN_IF_FAILED(utilities_->DecodeTableView(value, table_.out(), filter_.out()));
+      if (const auto view = query<IGPTableView>(value)) view->get_FieldInfo(kind_.fieldInfo.out());
+    }
+    if (query_.reference) kind_.reference = query_.reference;
+    if (!table_) return E_FAIL;
+    if (kind_.purpose != RowPurpose::search) {
+      if (query<IRelQueryTable>(table_)) {
+        joined_ = JoinedRows{table_, filter_};
+        RETURN_IF_FAILED(joined_->choose(filter_));
+        table_ = tablesIn(table_).front();
+      }
+      features_ = query<IFeatureClass>(table_);
+    }
+    return table_->get_Fields(kind_.fields.out());
+  }
+
+  // A row that is written back needs more than the script asked for: in a folder of files its id and its
+  // shape, elsewhere the measures that go with the shape.
+  String fieldsToUpdate(String names) const {
+    ComPtr<IWorkspace> workspace;
+    qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
+    const String shape = shapeField();
+    if (const auto dataset = query<IDataset>(table_)) dataset->get_Workspace(workspace.out());
+    if (workspace) workspace->get_Type(&type);
+    if (type == qiroFileSystemWorkspace) {
+      addName(names, shape);
+      addName(names, idField());
+      return names;
+    }
+    ComPtr<IFields> fields;
+    if (!features_ || names.FindNoCase(shape.view()) < 0 || FAILED(table_->get_Fields(fields.out())))
+      return names;
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
+      BString name;
+      if (!GPFunctionBase::IsGeometryAttribute(field.get(), shape)) continue;
+      field->get_Name(name.out());
+      addName(names, name.c_str());
+    }
+    return names;
+  }
+
+  void limitFields(ComPtr<IQueryFilter>& filter) const {
+    const std::vector<std::int32_t> asked = named_->list(query_.fields);
+    if (asked.empty()) return;  // for all
+    String names = updates() ? fieldsToUpdate(named_->listOf(asked)) : idField();
+    if (!updates()) {
+      addName(names, named_->listOf(asked));
+      // Rows can only be sorted by what is read.
+      for (const NamedFields::Ordered& each : named_->order(query_.sort))
+        addName(names, named_->listOf({each.field}));
+    }
+    check(needFilter(filter)->put_SubFields(names));
+  }
+
+  // To what the script asks for.
+  HRESULT limit(ComPtr<IQueryFilter>& filter) const {
+    if (!query_.where.IsEmpty()) {
+      const String shown = told(filter, &IQueryFilter::get_WhereClause);
+      RETURN_IF_FAILED(answer([&] {
+        check(needFilter(filter)->put_WhereClause(String(bothConditions(shown.str(), query_.where.str()))));
+      }));
+    }
+    if (query_.area && features_) {
+      ComPtr<IQueryFilter> inArea;
+      RETURN_IF_FAILED(UpdateQueryFilterByAOIEx(features_.get(), filter.get(),
+                                                query<IGeometry>(query_.area).get(), inArea.out()));
+      filter = inArea;
+    }
+    RETURN_IF_FAILED(answer([&] { limitFields(filter); }));
+    if (features_ && kind_.reference)
+      needFilter(filter)->putref_OutputSpatialReference(shapeField(), kind_.reference.get());
+    return S_OK;
+  }
+
+  HRESULT search(ICursor** cursor) const {
+    return isSelected_ ? GetTableSearchCursor(table_.get(), filter_.get(), nullptr, kRecycling, cursor)
+                       : table_->Search(filter_.get(), kRecycling, cursor);
+  }
+  HRESULT openToUpdate(ComPtr<IQueryFilter>& chosen, ICursor** cursor) const {
+    if (access_ == RowAccess::throughCursor) return table_->Update(chosen.get(), kRecycling, cursor);
+    needFilter(chosen)->put_SubFields(L"*");
+    return openToStore(*table_, *chosen, isSelected_, cursor);
+  }
+  // What a join shows by now.
+  HRESULT openShown(ICursor** cursor) const {
+    ComPtr<IQueryFilter> shown;
+    RETURN_IF_FAILED(joined_->choose(shown));
+    RETURN_IF_FAILED(limit(shown));
+    return openToUpdate(shown, cursor);
+  }
+
+  // To read, or to change.
+  HRESULT openAsked(OpenedRows::Source& rows) {
+    named_.emplace(*kind_.fields, told(query<IDataset>(table_), &IDataset::get_Name));
+    RETURN_IF_FAILED(limit(filter_));
+    // The rows that a join shows are no selection of somebody's: they are written as those of a plain table.
+    isSelected_ = HasSelection(table_.get(), joined_ ? nullptr : filter_.get());
+    const bool isSorted = !query_.sort.IsEmpty();
+    access_ = isSelected_ || (updates() && isSorted) ? RowAccess::byItself : RowAccess::throughCursor;
+    rows.access = access_;
+    // Nobody else may change rows between the look at them and what is written back. Those that store
+    // themselves would also be written to the disk one by one.
+    if (updates()) rows.transactions = startCursorTransaction(query<IDataset>(table_).get());
+    RETURN_IF_FAILED(updates() ? openToUpdate(filter_, rows.cursor.out()) : search(rows.cursor.out()));
+    RETURN_IF_FAILED(answer([&] { rows.asked = fieldsRead(); }));
+    if (isSorted) return sort(rows);
+    rows.areChosenLater = updates() && joined_;
+    if (rows.areChosenLater)
+      rows.cursor = ComPtr<ICursor>(make<ChosenLater>(
+          rows.cursor, [again = again()](ComPtr<ICursor>& chosen) { return again(chosen.out()); }));
+    return S_OK;
+  }
+
+  // Which fields the filter has read; none for all of them.
+  std::vector<bool> fieldsRead() const {
+    const std::vector<std::int32_t> asked = named_->list(told(filter_, &IQueryFilter::get_SubFields));
+    if (asked.empty()) return {};
+    std::vector<bool> read(static_cast<std::size_t>(told(kind_.fields, &IFields::get_FieldCount)));
+    for (const std::int32_t field : asked) read[static_cast<std::size_t>(field)] = true;
+    return read;
+  }
+
+  // Opens the rows once more; null where nobody else changes them.
+  OpenCursor again() const {
+    if (!updates()) return [opening = *this](ICursor** cursor) { return opening.search(cursor); };
+    if (joined_) return [opening = *this](ICursor** cursor) { return opening.openShown(cursor); };
+    return nullptr;
+  }
+
+  // What the rows must go on to fulfil.
+  ComPtr<IQueryFilter> conditionToSort() const {
+    if (!updates()) return filter_;
+    const auto condition = create<IQueryFilter>(CLSID_QueryFilter);
+    condition->put_WhereClause(told(filter_, &IQueryFilter::get_WhereClause));
+    return condition;
+  }
+
+  HRESULT sort(OpenedRows::Source& rows) const {
+    const auto sorter = create<ITableSort>(CLSID_TableSort);
+    if (!sorter) return E_FAIL;
+    HRESULT hr = sorter->putref_Table(table_.get());
+    if (FAILED(hr)) return tellCode(utilities_.get(), kNoTableToSort, hr);
+    if (const auto filter = conditionToSort()) RETURN_IF_FAILED(sorter->putref_QueryFilter(filter.get()));
+
+    RETURN_IF_FAILED(answer([&] {
+      std::vector<std::int32_t> fields;
+      for (const NamedFields::Ordered& each : named_->order(query_.sort)) {
+        const String name = named_->listOf({each.field});
+        fields.push_back(each.field);
+        check(sorter->put_Ascending(name, each.isDescending ? VARIANT_FALSE : VARIANT_TRUE));
+        check(sorter->put_CaseSensitive(name, VARIANT_TRUE));
+      }
+      check(sorter->put_Fields(named_->listOf(fields)));
+    }));
+    const auto sort = [sorter, again = again()](ComPtr<ICursor>& chosen) {
+      if (again) RETURN_IF_FAILED(again(chosen.out()));
+      RETURN_IF_FAILED(sorter->putref_Cursor(chosen.get()));
+      const HRESULT sorted = sorter->Sort(nullptr);
+      if (sorted == E_OUTOFMEMORY)
+        tellCode(create<IGPUtilities>(CLSID_GPUtilities).get(), kOutOfMemory, sorted);
+      RETURN_IF_FAILED(sorted);
+      return sorter->get_Rows(chosen.out());
+    };
+    rows.cursor = ComPtr<ICursor>(make<ChosenLater>(rows.cursor, sort));
+    return rows.areChosenLater = true, S_OK;
+  }
+
+  static constexpr VARIANT_BOOL kRecycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
+
+  const CursorQuery query_;
+  const ComPtr<IGPUtilities> utilities_;
+  RowsKind kind_;
+  ComPtr<ITable> table_;              // the first one of a join, where rows are written
+  ComPtr<IFeatureClass> features_;    // the same; null for a table
+  ComPtr<IQueryFilter> filter_;       // may stay null
+  std::optional<JoinedRows> joined_;  // where rows are written
+  std::optional<NamedFields> named_;
+  bool isSelected_ = false;
+  RowAccess access_ = RowAccess::insert;
+};
 
 }  // namespace
 
@@ -325,10 +339,10 @@ std::vector<std::string> transformationsIn(IGPEnvironmentManager* settings) {
 
 HRESULT openRows(RowPurpose purpose, const CursorQuery& query, IGPUtilities* utilities,
                  IGPEnvironmentManager* environments, std::unique_ptr<OpenedRows>& rows) {
-  RowsKind kind;
+  Opening opening(purpose, query, utilities);
   OpenedRows::Source source;
-  RETURN_IF_FAILED(openSource(purpose, query, utilities, environments, kind, source));
-  rows = std::make_unique<OpenedRows>(std::move(kind), std::move(source));
+  RETURN_IF_FAILED(opening.open(environments, source));
+  rows = std::make_unique<OpenedRows>(opening.kind(), std::move(source));
   return S_OK;
 }
 
