@@ -4,9 +4,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <set>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/endingtracker.h"
 #include "framework/scripting/python.h"
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptturn.h"
@@ -169,12 +171,12 @@ void noteWriter(const String& member, const ScriptValue& made) {
   if (writes && made.kind == kScriptObject) writers().insert(made.object);
 }
 
-// What Ctrl+C cancels while a script waits for the geoprocessor: its tools may take long, and Python hears of
-// it when they are done. The host of a script has its own way to cancel them.
-ComPtr<ITrackCancel> trackerOf(const void* called) {
+// What Ctrl+C cancels while a script waits: tools may take long, cursors may have to wait for others who write, and Python
+// hears of it when the call is done. A host is told of it (PipeChannel::awaitAnswer).
+ComPtr<ITrackCancel> trackerOfScript() {
   ComPtr<ITrackCancel> cancel;
-  const auto script = called == geoprocessorOfScript ? GpScriptBase::GetGpScriptBase() : nullptr;
-  if (script && !script->GetOperationsChannel()) script->GetTrackCancel(cancel.out());
+  const auto script = GpScriptBase::GetGpScriptBase();
+  if (!script->GetOperationsChannel()) script->GetTrackCancel(cancel.out());
   return cancel;
 }
 
@@ -248,11 +250,19 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
                          std::int32_t count, ScriptValue* result) {
   const Turn turn;  // until it comes, a script that ends may let go of the object
   const Turn::RestBehind rest;
+  endOfCall = String();
   return call(result, [&]() -> std::int32_t {
     const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));
-    const auto cancel = trackerOf(object);
-    const CancelOnInterrupt interruptible(cancel.get());
-    const RunningTracker waiting(cancel.get());  // also where no tool runs: a server may be silent
+    const auto cancel = trackerOfScript();
+    std::optional<CancelOnInterrupt> interruptible;
+    const auto listen = [&] {
+      if (!interruptible) interruptible.emplace(cancel.get());
+      return false;
+    };
+    // A cursor is called for each row, and seldom waits for anybody: it listens when it asks whether it may go on.
+    if (object == geoprocessorOfScript) listen();
+    const auto heard = cancel ? make<EndingTracker>(cancel, listen) : nullptr;
+    const RunningTracker waiting(heard.get());  // also where no tool runs: a server may be silent
     LateBound called(query<IDispatch>(kept));
     std::vector<Variant> given;
     Variant value;
@@ -269,7 +279,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
           given, [](const Variant& each) { return each.vt == VT_ERROR; }, Variant::null());
       hr = called.call(member.c_str(), std::move(given), value);
     }
-    if (object == geoprocessorOfScript) endOfCall = wordsOfEnd(hr, value, called);
+    endOfCall = wordsOfEnd(hr, value, called);
     if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;
     const bool isUnknown = hr == DISP_E_UNKNOWNNAME ||
                            (hr == S_FALSE && kind == kScriptGet && isMisspelled(kept.get(), member.c_str()));
@@ -379,11 +389,10 @@ std::int32_t tovask_release(ScriptValue* value) {
   return ended;
 }
 
-void tovask_drop(void* object) {
-  ScriptValue value{.kind = kScriptObject, .integer = 0, .number = 0, .text = nullptr, .object = object};
-  if (tovask_release(&value) == kScriptDone) return;
-  std::fprintf(stderr, "%s\n", value.text ? value.text : "A cursor could not keep its rows.");
-  std::free(value.text);
+void tovask_drop(ScriptValue* value) {
+  if (tovask_release(value) == kScriptDone) return;
+  std::fprintf(stderr, "%s\n", value->text ? value->text : "A cursor could not keep its rows.");
+  std::free(std::exchange(value->text, nullptr));
 }
 
 std::int32_t tovask_end(void* object, ScriptValue* result) {

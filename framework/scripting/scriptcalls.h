@@ -44,7 +44,7 @@ enum ScriptCallResult : std::int32_t {
 // After a failure `result` is a text that says why.
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result);
-// How this thread's last call of the geoprocessor has ended: the messages of its tool, or why it has failed. For who was
+// How this thread's last call has ended: the messages of its tool, or why it has failed. Empty for all else. For who was
 // interrupted before he could take the answer.
 std::int32_t tovask_end_of_call(ScriptValue* result);
 
@@ -69,8 +69,8 @@ std::int32_t tovask_source(ScriptValue* result);
 // Releasing a cursor's rows ends the cursor: kScriptFailed with the words in `value` when it could not keep
 // what was written.
 std::int32_t tovask_release(ScriptValue* value);
-// The same for who can do nothing about it: the words go to the standard error stream.
-void tovask_drop(void* object);
+// The same for who can do nothing about it: the words go to the standard error stream. Dropping it again does nothing.
+void tovask_drop(ScriptValue* value);
 // Only ends the cursor, with the words in `result`. Other threads may still hold the rows: they find no more.
 std::int32_t tovask_end(void* object, ScriptValue* result);
 // The script ends on this thread: ends one of its cursors that write, as tovask_end does. Again until it is kScriptUnknown:

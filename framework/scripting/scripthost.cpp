@@ -11,6 +11,7 @@
 #include "framework/tools/toolrun.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/gp/valuetext.h"
@@ -30,6 +31,12 @@ namespace {
 enum Status : std::uint32_t { kFailed = 0, kDone = 1, kNothing = 2 };
 
 std::uint32_t statusOf(HRESULT hr) { return hr == S_OK ? kDone : hr == S_FALSE ? kNothing : kFailed; }
+
+// Behind all others the script says nothing more until it is answered.
+bool hasAnswer(PipeOperation operation) {
+  return operation != PipeOperation::message && operation != PipeOperation::clearCursor &&
+         operation != PipeOperation::rowsAgain;
+}
 
 // Those of an open cursor, which come once a row.
 bool isStepOfRows(PipeOperation operation) {
@@ -75,8 +82,8 @@ ComPtr<ITrackCancel> trackerOf(const ScriptToolRun* run, IGeoProcessorImpl* geop
   return cancel;
 }
 
-// While its tool runs the script says nothing, unless Ctrl+C has come to it (PipeChannel::awaitTool). Tools ask for each row:
-// the pipe is looked at every now and then.
+// What a script says while it waits for an answer means that Ctrl+C has come to it (PipeChannel::awaitAnswer). Tools ask for
+// each row: the pipe is looked at every now and then.
 class Interruption {
  public:
   explicit Interruption(HANDLE pipe) : pipe_(pipe) {}
@@ -144,8 +151,16 @@ void ScriptHost::serveWith(std::shared_ptr<GivenLayers> layers) {
     std::optional<KeptWorkspaces> kept;
     if (!isStepOfRows(operation)) kept.emplace(&recent_);
     const PythonOfScript python(python_);
+    std::optional<RunningTracker> running;
+    if (hasAnswer(operation)) running.emplace(trackerOfAnswer().get());
     if (!answer(operation)) return;
   }
+}
+
+ComPtr<ITrackCancel> ScriptHost::trackerOfAnswer() const {
+  const auto interruption = std::make_shared<Interruption>(channel_.pipe());
+  return make<EndingTracker>(ComPtr<ITrackCancel>(tracker_.get()),
+                             [interruption] { return interruption->isThere(); });
 }
 
 // False ends the talk: the script is gone, or speaks another language.
@@ -330,10 +345,7 @@ HRESULT ScriptHost::runProcess(bool validateOnly, ComPtr<IMdProcess>& process,
       [&] { return process->putref_EnvironmentManager(settingsOfRun(environments.get()).get()); });
   RETURN_IF_FAILED(kept);
   const CancelOnInterrupt interruptible(tracker_.get());  // where this program wants to hear of it
-  const auto interruption = std::make_shared<Interruption>(channel_.pipe());
-  const auto cancel = make<EndingTracker>(ComPtr<ITrackCancel>(tracker_.get()),
-                                          [interruption] { return interruption->isThere(); });
-  return runOnce(tool.get(), parameters.get(), cancel.get(), environments.get(), messages.get());
+  return runOnce(tool.get(), parameters.get(), trackerOfAnswer().get(), environments.get(), messages.get());
 }
 
 // The process goes back whole, also after a failure: its messages say why. One that could not be read, such

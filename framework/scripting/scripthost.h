@@ -49,6 +49,7 @@ class ScriptHost {
 
  private:
   void serveWith(std::shared_ptr<GivenLayers> layers);
+  ComPtr<ITrackCancel> trackerOfAnswer() const;  // that the script waits for
   void tell(qiroGPMessageType type, const String& words);
   bool answer(PipeOperation operation);
   template <std::uint32_t... kNumbers>

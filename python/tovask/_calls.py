@@ -29,13 +29,12 @@ def _load():
     library.tovask_create.argtypes = library.tovask_start.argtypes = [ctypes.c_char_p]
     library.tovask_call.argtypes = [ctypes.c_void_p, ctypes.c_char_p, ctypes.c_int32, ctypes.POINTER(_Value),
                                     ctypes.c_int32, ctypes.POINTER(_Value)]
-    for function in (library.tovask_source, library.tovask_members, library.tovask_release, library.tovask_end_of_call,
-                     library.tovask_end_writer):
+    for function in (library.tovask_source, library.tovask_members, library.tovask_release, library.tovask_drop,
+                     library.tovask_end_of_call, library.tovask_end_writer):
         function.argtypes = [ctypes.POINTER(_Value)]
     library.tovask_text.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
     library.tovask_parameters.argtypes = library.tovask_help.argtypes = [ctypes.c_char_p, ctypes.POINTER(_Value)]
     library.tovask_end.argtypes = [ctypes.c_void_p, ctypes.POINTER(_Value)]
-    library.tovask_drop.argtypes = [ctypes.c_void_p]
     library.tovask_before_fork.argtypes = [ctypes.c_bool]
     library.tovask_before_fork.restype = ctypes.c_bool
     library.tovask_drop.restype = None
@@ -137,7 +136,7 @@ def _take(value):
     if kind == _DATE:
         return _date_of(value.number)
     if kind in (_OBJECT, _LIST):
-        result = Object(value.object)
+        result = Object(value)
         return List(result) if kind == _LIST else result
     if kind == _TEXT:
         result = value.text.decode("utf-8", "surrogateescape")
@@ -148,9 +147,8 @@ def _take(value):
     return result
 
 
-def _interrupt(unread):
+def _interrupt():
     """Ctrl+C, with how the call has ended to which it came: what a tool has done is there."""
-    _take(unread)
     end = _Value()
     _library.tovask_end_of_call(end)
     words = _take(end)
@@ -183,9 +181,9 @@ class Object:
 
     __slots__ = ("_handle", "_drop", "_methods", "__weakref__")
 
-    def __init__(self, handle):
-        object.__setattr__(self, "_drop", functools.partial(_library.tovask_drop, handle))
-        object.__setattr__(self, "_handle", handle)
+    def __init__(self, value):
+        object.__setattr__(self, "_drop", functools.partial(_library.tovask_drop, value))
+        object.__setattr__(self, "_handle", value.object)
         object.__setattr__(self, "_methods", ())  # the names that are known for some
 
     # Ctrl+C arrives between the steps of Python functions, and Python forgets what is thrown in one that frees an
@@ -209,14 +207,18 @@ class Object:
         values = (_Value * count)() if count else None
         for place, given in enumerate(arguments):
             _fill(values[place], given)
-        result = _Value()
+        result, member = _Value(), _name_of(name)
         if not self._handle:
             raise ExecuteError("The object was released.")
         try:
-            code = _library.tovask_call(self._handle, _name_of(name), kind, values, count, result)
-        except KeyboardInterrupt:
-            raise _interrupt(result) from None
-        answer = _take(result)
+            code = _library.tovask_call(self._handle, member, kind, values, count, result)
+            answer = _take(result)
+        except BaseException as raised:
+            # Handlers of signals raise what they like, at any step. Nobody has the answer then, which may be a cursor.
+            _library.tovask_drop(result)
+            if isinstance(raised, KeyboardInterrupt):
+                raise _interrupt() from None
+            raise
         if code == _DONE:
             return answer
         if code == _IS_METHOD:
@@ -311,14 +313,14 @@ def start():
     handle = _library.tovask_start(_bytes_of(runs) if "py" in os.path.basename(runs).lower() else None)
     if not handle:
         raise ExecuteError("The geoprocessor cannot be started.")
-    return Object(handle)
+    return Object(_Value(kind=_OBJECT, object=handle))
 
 
 def create(kind):
     handle = _library.tovask_create(b"qiroGeoprocessing." + _bytes_of(kind))
     if not handle:
         raise ExecuteError("There are no objects of the kind '%s'." % kind)
-    return Object(handle)
+    return Object(_Value(kind=_OBJECT, object=handle))
 
 
 def end_writer():

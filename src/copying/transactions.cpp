@@ -87,8 +87,9 @@ class OpenTransactions {
       atFork(AtFork::writtenRows, {.before = keepBeforeFork, .inChild = leaveToParent});
 };
 
-// Each cursor tells at its end what it has lost. A row that is refused does not take the others with it.
+// Each cursor tells at its end what it has lost. A row that is refused does not take the others with it, and Ctrl+C takes none.
 Failure keepTogether(const WritingCursors& cursors) {
+  const RunningTracker undisturbed(nullptr);
   Failure first{S_OK, L""};
   const auto note = [&](HRESULT hr, const WritingCursors& losing) {
     if (SUCCEEDED(hr)) return;
@@ -119,7 +120,7 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
     const HRESULT hr = OpenTransactions::join(own_) ? S_OK : own_->workspace->StartTransaction();
     if (SUCCEEDED(hr)) return S_OK;
     OpenTransactions::leave(own_);
-    if (hr == isInUse) return hr;
+    if (hr == isInUse || hr == E_ABORT) return hr;
     return own_->workspace.reset(), S_OK;
   }
   HRESULT Commit() override {
@@ -199,7 +200,6 @@ std::uint32_t toolsBegun() { return toolCount; }
 
 HRESULT keepRowsOfCursors() {
   ++toolCount;
-  const RunningTracker undisturbed(nullptr);  // what was written before a cancel stays
   Failure lost{S_OK, L""};
   const auto isOfThisThread = [](const auto& cursor) { return cursor->thread == workingThread(); };
   for (WritingCursors open; !(open = OpenTransactions::take(isOfThisThread)).empty();)

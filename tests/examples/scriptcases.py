@@ -166,6 +166,48 @@ def interrupted_waiting():
     print(count("africa.gpkg/many"))
 
 
+def interrupted_cursors():
+    """Who waits with a cursor for others who write is told of Ctrl+C at once, and of no tool. He can go on later."""
+    tovask.CopyFeatures_sample(CITIES, "in_memory/before")
+    before = count(CITIES)
+    with contextlib.closing(sqlite3.connect("africa.gpkg", isolation_level=None)) as file:
+        for cursor, step in (tovask.InsertCursor, lambda rows: rows.InsertRow(rows.NewRow())), (tovask.UpdateCursor, next):
+            rows = cursor(CITIES)
+            file.execute("begin immediate")
+            threading.Timer(0.5, os.kill, (os.getpid(), signal.SIGINT)).start()
+            began = time.monotonic()
+            try:
+                step(rows)
+            except KeyboardInterrupt as end:
+                print(time.monotonic() - began < 10, "Copy Features" in str(end))
+            file.execute("rollback")
+            step(rows)
+            rows.release()
+    print(count(CITIES) - before)
+
+
+def time_limits():
+    """A cursor that was cut off on its way to the script is nobody's, and ends."""
+    def strike(*_):
+        raise TimeoutError
+    signal.signal(signal.SIGALRM, strike)
+    for _ in range(200):
+        try:
+            signal.setitimer(signal.ITIMER_REAL, random.uniform(0.001, 0.005))
+            while True:
+                tovask.UpdateCursor(CITIES)
+        except TimeoutError:
+            pass
+    print("left open:", tovask._calls.end_writer())
+
+
+def killed_host():
+    rows = tovask.SearchCursor(CITIES)
+    next(rows)
+    os.kill(os.getppid(), signal.SIGKILL)
+    print(attempt(list, rows))
+
+
 def settings():
     tovask.env.XYTolerance = "2 Meters"
     tovask.env.workspace = "africa.gpkg"

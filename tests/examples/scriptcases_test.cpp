@@ -73,6 +73,11 @@ TEST_F(ScriptCases, AHostEndsWithItsScript) {
   EXPECT_EQ(run("killed_with_a_worker", SCRIPT_HOST), "ended with 137\n");
 }
 
+TEST_F(ScriptCases, AScriptIsToldThatItsHostIsGone) {
+  const std::string told = run("killed_host", SCRIPT_HOST);
+  EXPECT_NE(told.find("refused: The host that works for this script is gone.\n"), std::string::npos) << told;
+}
+
 // The tool would hold on to what its script has inherited.
 TEST_F(ScriptCases, AToolEndsWithItsScript) {
   const auto begun = std::chrono::steady_clock::now();
@@ -104,6 +109,8 @@ constexpr Case kCases[] = {
     {"cleared_settings", "['COMPRESSION', 'Overviews', 'STATISTICS']\n"},
     {"interrupted_loops", "120\n"},
     {"interrupted_waiting", "True\n400\n"},
+    {"interrupted_cursors", "True False\nTrue False\n1\n"},
+    {"time_limits", "left open: False\n"},
     {"selections_in_replaced_data",
      "refused: The data of 'lots.shp' was written anew since rows of it were selected. Select them again. 400\n"
      "0\n"},

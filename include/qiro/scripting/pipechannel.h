@@ -117,10 +117,11 @@ class PipeChannel {
 
   // False when the other side is gone.
   bool isOpen() const { return open_; }
+  HRESULT requireHost() const;  // a failure with words for that
   // Whether it is still that of the process from which this one was forked.
   bool isOfParent() const { return forks_ != forksSoFar(); }
   bool ask(PipeOperation operation);  // with the blob
-  void awaitTool();  // behind the request to run one: until the host answers, it hears of Ctrl+C
+  bool awaitAnswer();  // behind a request: until the host answers, it hears of Ctrl+C. Answers whether it has
   // How often the script has changed data: rows that it has read ahead may be others since.
   std::uint64_t changes() const { return changes_; }
   void noteChange() { ++changes_; }

@@ -229,6 +229,7 @@ class Writer final : public RowWriter, public UnsentRows {
 
   // Also when somebody else needs the connection: what goes wrong then is told to who writes.
   void endCopy() {
+    const OnTheirWay undisturbed(*this);
     numberRows();
     isCopying_ = false;
     session_->connection().put(rows_.from(sent_));

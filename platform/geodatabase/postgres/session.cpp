@@ -13,6 +13,7 @@ Session::~Session() = default;
 void Session::enlist(UnsentRows& rows) {
   if (!unsent_.empty() && unsent_.back()->areNew() != rows.areNew()) settle();
   unsent_.push_back(&rows);
+  rows.noteRun();
   noteAuthor(rows.author());
 }
 
@@ -161,6 +162,7 @@ void Session::settle() {
   while (!unsent_.empty()) {
     UnsentRows& first = *unsent_.front();
     const auto author = first.author();
+    const UnsentRows::OnTheirWay undisturbed(first);
     try {
       first.send();  // and takes itself off the list
     } catch (...) {

@@ -8,8 +8,10 @@
 #include <exception>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/postgres/connection.h"
 #include "platform/geodatabase/postgres/rownumbers.h"
 #include "platform/os/workingthread.h"
@@ -42,11 +44,26 @@ class UnsentRows {
   virtual const std::shared_ptr<Author>& author() const = 0;
   virtual void send() = 0;              // throws what the server says of them
   virtual void abandon() noexcept = 0;  // the transaction is undone
+
+  // Around their way to the server: who cancels a call takes no rows along that earlier ones have written, as those of a
+  // script's cursor are.
+  class OnTheirWay {
+   public:
+    explicit OnTheirWay(const UnsentRows& rows) {
+      if (rows.run_.lock() != RunningTracker::ofThread()) undisturbed_.emplace(nullptr);
+    }
+
+   private:
+    std::optional<RunningTracker> undisturbed_;
+  };
+  void noteRun() { run_ = RunningTracker::ofThread(); }  // that writes them
+
  protected:
   ~UnsentRows() = default;
 
  private:
   const bool areNew_;
+  std::weak_ptr<const void> run_;
 };
 
 // Rows that are read from a table. They keep the server from changing it, and end with their transaction.

@@ -164,17 +164,22 @@ bool PipeChannel::ask(PipeOperation operation) {
   return writeWord(static_cast<std::uint32_t>(operation)) && writeBlob();
 }
 
-// The host takes any word for a cancel as long as the tool runs. Behind that it reads this one: nobody has such a cursor, and
-// letting go of one has no answer.
-void PipeChannel::awaitTool() {
+// The host takes any word for a cancel as long as it works for an answer. Behind that it reads this one: nobody has such a
+// cursor, and letting go of one has no answer.
+bool PipeChannel::awaitAnswer() {
   constexpr std::chrono::milliseconds kBetweenQuestions(50);
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   const CancelOnInterrupt interruptible(cancel.get());
-  while (open_ && !awaitWords(pipe_, kBetweenQuestions)) {
+  while (send() && !awaitWords(pipe_, kBetweenQuestions)) {
     if (!cancel || cancel->Continue(nullptr) == S_OK) continue;
     writeWord(static_cast<std::uint32_t>(PipeOperation::clearCursor)), writeWord(0);
-    return void(send());
+    return send(), true;
   }
+  return false;
+}
+
+HRESULT PipeChannel::requireHost() const {
+  return open_ ? S_OK : reportError(E_FAIL, L"The host that works for this script is gone.");
 }
 
 std::uint32_t PipeChannel::readWord() {
@@ -184,7 +189,7 @@ std::uint32_t PipeChannel::readWord() {
 
 std::uint32_t PipeChannel::readStatus() {
   const std::uint32_t status = readWord();
-  if (status != 0 || !open_) return status;
+  if (status != 0 || FAILED(requireHost())) return status;
   const String words = askWhyRefused();
   takeErrorText();  // of something earlier
   if (!words.IsEmpty()) reportError(E_FAIL, words.view());

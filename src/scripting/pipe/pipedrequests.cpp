@@ -18,10 +18,7 @@ HRESULT GpScriptBase::sendMessage(IGPMessage* message) {
   return m_messageChannel->ask(PipeOperation::message) ? S_OK : E_FAIL;
 }
 
-HRESULT GpScriptBase::checkHost() const {
-  if (!hasHost() || m_operations->isOpen()) return S_OK;
-  return reportError(E_FAIL, L"The host that works for this script is gone.");
-}
+HRESULT GpScriptBase::checkHost() const { return hasHost() ? m_operations->requireHost() : S_OK; }
 
 // The tool comes back with what it made of its derived outputs, the settings that were no defaults, and with its
 // messages. A host that could not read the request sends messages alone.
@@ -35,7 +32,7 @@ HRESULT GpScriptBase::askForTool(bool validateOnly, IGPTool* tool, IArray* param
   m_operations->clear();
   RETURN_IF_FAILED(m_operations->add(process.get()));
   m_operations->ask(validateOnly ? PipeOperation::validateTool : PipeOperation::runTool);
-  if (!validateOnly) m_operations->awaitTool();
+  if (!validateOnly) m_operations->awaitAnswer();
   const HRESULT hr = m_operations->readWord() == 1 ? S_OK : E_FAIL;
   RETURN_IF_FAILED(checkHost());
   RETURN_IF_FAILED(m_operations->readBlob());

@@ -1,6 +1,9 @@
 #include "src/scripting/rows/hostedrows.h"
 
+#include <chrono>
+
 #include "platform/com/errorinfo.h"
+#include "platform/os/pipe.h"
 #include "platform/text/errortext.h"
 
 namespace qiro {
@@ -18,6 +21,16 @@ HRESULT addQuery(PipeChannel& channel, RowPurpose purpose, const CursorQuery& qu
   RETURN_IF_FAILED(channel.add(settings));
   RETURN_IF_FAILED(channel.add(query.area.get()));
   return channel.add(Variant(purpose == RowPurpose::search));  // many rows at once
+}
+
+// Others may write there for long, and Ctrl+C ends the wait for them. Nearly all answers come at once, and need no listening.
+HRESULT awaitResult(PipeChannel& channel) {
+  constexpr std::chrono::milliseconds kAtOnce(2);
+  channel.send();
+  const bool isCancelled = !awaitWords(channel.pipe(), kAtOnce) && channel.awaitAnswer();
+  const HRESULT hr = channel.readResult();
+  return FAILED(hr) && isCancelled && channel.isOpen() ? reportError(E_ABORT, L"The call was cancelled.")
+                                                       : hr;
 }
 
 // What stands between the status and the blob, and the blob.
@@ -48,7 +61,7 @@ HRESULT HostedRows::open(ComPtr<GpScriptBase> script, RowPurpose purpose, const 
   channel.ask(purpose == RowPurpose::insert   ? PipeOperation::insertCursor
               : purpose == RowPurpose::search ? PipeOperation::searchCursor
                                               : PipeOperation::updateCursor);
-  if (channel.readStatus() != 1) return E_FAIL;
+  if (awaitResult(channel) != S_OK) return E_FAIL;
   RETURN_IF_FAILED(readKind(channel, cursor, kind));
   kind.purpose = purpose;
   RETURN_IF_FAILED(answer([&] { kind.transformations = transformationsIn(settings); }));
@@ -71,7 +84,7 @@ PipeChannel& HostedRows::ask(PipeOperation operation) const {
 // As many rows as the host has put into its answer; one that knows no better puts in one.
 HRESULT HostedRows::fetch() {
   PipeChannel& channel = ask(PipeOperation::nextRow);
-  const HRESULT hr = channel.readResult();
+  const HRESULT hr = awaitResult(channel);
   if (hr != S_OK) return hr;
   RETURN_IF_FAILED(channel.readBlob());
   changes_ = channel.changes();
@@ -109,12 +122,12 @@ HRESULT HostedRows::send(PipeOperation operation, const RowValues& values) {
   for (std::size_t i = 0; i < static_cast<std::size_t>(fieldCount_); ++i)
     RETURN_IF_FAILED(channel.add(i < values.size() ? values[i] : unset));
   ask(operation).writeBlob();
-  return channel.readResult();
+  return awaitResult(channel);
 }
 
 HRESULT HostedRows::remove() {
   channel().noteChange();
-  return ask(PipeOperation::deleteRow).readResult();
+  return awaitResult(ask(PipeOperation::deleteRow));
 }
 
 // The end of a cursor has no answer. Whoever asks what was refused hears of it when the rows are kept.
@@ -125,7 +138,7 @@ HRESULT HostedRows::close() {
   cursor_ = 0;
   const String refusal = channel.askWhyRefused();
   if (!refusal.IsEmpty()) return reportError(E_FAIL, refusal.view());
-  return channel.isOpen() ? S_OK : reportError(E_FAIL, L"The host that works for this script is gone.");
+  return channel.requireHost();
 }
 
 }  // namespace qiro

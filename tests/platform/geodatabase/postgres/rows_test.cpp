@@ -297,6 +297,34 @@ TEST_F(RowsOnServer, StayWhenALongStatementIsCancelled) {
   EXPECT_EQ(valuesOf(points.get(), L"NUM"), "0 8 8");
 }
 
+// What a script's cursor has written may go to the server with a later call.
+TEST_F(RowsOnServer, StayWhenALaterCallIsCancelled) {
+  const auto points = createPoints(L"points", 0);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ASSERT_OK(transaction->StartTransaction());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  ASSERT_OK(points->CreateRowBuffer(row.out()));
+  ASSERT_OK(setValue(row.get(), L"NUM", Variant(7)));
+  ASSERT_OK(points->Insert(VARIANT_TRUE, cursor.out()));
+  {
+    const RunningTracker earlier(nullptr);
+    ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
+  }
+  BusyClient other(*onServer, "LOCK TABLE points IN SHARE MODE");
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  const RunningTracker later(cancel.get());
+  const std::jthread user([&] {
+    EXPECT_TRUE(comesTrue([&] { return ask("SELECT count(*) FROM pg_locks WHERE NOT granted") != "0"; }));
+    cancel->Cancel();
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    other.end();
+  });
+  EXPECT_OK(cursor->Flush());
+  ASSERT_OK(transaction->CommitTransaction());
+  EXPECT_EQ(ask("SELECT \"NUM\" FROM points"), "7");
+}
+
 // Each client keeps its own count beside its rows, in the same transactions: whatever is killed when, both
 // agree.
 TEST_F(RowsOnServer, OfManyClientsAddUp) {
