@@ -6,8 +6,10 @@
 #include <cstdio>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/os/handle.h"
+#include "platform/os/memoryshare.h"
 #include "platform/os/utf8.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/helpedoutputs.h"
@@ -42,6 +44,7 @@ void runTool(const PartitionJob& job, IGPMessages* messages) {
   const String workspace = GPFunctionBase::GetCurrentWorkspace(job.environments.get());
   if (!workspace.IsEmpty()) utilities->put_CurrentWorkspace(workspace);
   const HelpedOutputs helped(job.values.get());
+  const KeptWorkspaces kept;
   check(tool->Execute(job.values.get(), nullptr, job.environments.get(), messages));
 }
 
@@ -54,6 +57,7 @@ void print(std::FILE* file, IUnknown* messages) {
 }  // namespace
 
 int main() {
+  limitMemoryShare(64 << 20);  // the others work on the same machine
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const HRESULT result = answer([&] {
     PartitionJob job;

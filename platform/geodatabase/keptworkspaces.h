@@ -37,8 +37,8 @@ class KeptWorkspaces {
   static void rest();
 
  private:
-  std::optional<OneState> state_;    // kept for a script's call; its tools go on for long
-  const SlowCaller isQuick_{false};  // a tool reads on at once
+  std::optional<OneState> state_;  // kept for a script's call; its tools go on for long
+  const ReadsOn readsOn_;
   KeptWorkspaces* outer_;
   bool isCall_;  // of a script
   RecentWorkspaces* recent_;

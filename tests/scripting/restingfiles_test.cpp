@@ -12,6 +12,7 @@
 #include <sstream>
 
 #include "platform/gp/scriptobject.h"
+#include "platform/os/memoryshare.h"
 #include "platform/os/withoutwaiting.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
@@ -215,10 +216,7 @@ class Program {
       ComPtr<IRow> row;
       for (int i = 0; i < number; ++i) EXPECT_EQ(rows_->NextRow(row.out()), S_OK) << i << pendingError();
     }
-    if (order == "has no room") {
-      table();
-      EXPECT_OK(workspace_->ExecuteSQL(L"PRAGMA cache_size = 10; PRAGMA cache_spill = 10"));
-    }
+    if (order == "has no room") limitMemoryShare(40 << 10);
     if (verb == "fills") fill(number);
     if (verb == "keeps") {
       EXPECT_OK(query<IWorkspaceTransaction>(workspace_)->CommitTransaction());

@@ -5,7 +5,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -24,6 +23,7 @@
 #include "platform/os/forks.h"
 #include "platform/os/localdisk.h"
 #include "platform/os/lockholder.h"
+#include "platform/os/memoryshare.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -228,11 +228,11 @@ Cell Statement::cell(int column) const {
     case SQLITE_FLOAT:
       return Cell::of(sqlite3_value_double(value));
     case SQLITE_TEXT: {
-      const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
+      const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
       return Cell::text({text, size()});
     }
     case SQLITE_BLOB: {
-      const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_, column));
+      const auto* bytes = static_cast<const char*>(sqlite3_value_blob(value));
       return Cell::bytes({bytes, size()});
     }
     default:
@@ -343,10 +343,14 @@ void Database::openFile(Mode mode) {
 }
 
 namespace {
-// In KB.
-std::int64_t mostUnwritten() {
-  const std::int64_t memory = ::sysconf(_SC_PHYS_PAGES) / 1024 * ::sysconf(_SC_PAGESIZE);
-  return std::clamp<std::int64_t>(memory / 16, 16 << 10, 256 << 10);
+constexpr std::size_t kFewPages = 8 << 20, kManyPages = 64 << 20, kAllPages = 256 << 20;  // in bytes
+
+// What a transaction changes stays in memory, and has room there beside what it reads. Where SQLite has no more room, it writes
+// into the file before the commit, and nobody can read there until the transaction ends.
+void keepPages(sqlite3* handle, std::size_t most) {
+  if (sqlite3_get_autocommit(handle) == 0) most = memoryShare();
+  const std::string pages = "PRAGMA cache_size = -" + std::to_string(most >> 10);
+  sqlite3_exec(handle, pages.c_str(), nullptr, nullptr, nullptr);
 }
 }  // namespace
 
@@ -362,11 +366,7 @@ void Database::begin(Mode mode) {
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
   knownData_ = readDataVersion();
-  const char* const pages = keepsManyPages_ ? "PRAGMA cache_size = -65536" : "PRAGMA cache_size = -8192";
-  sqlite3_exec(handle_, pages, nullptr, nullptr, nullptr);
-  // From here on SQLite writes into the file before the commit, and nobody can read there until the transaction ends.
-  static const std::string most = "PRAGMA cache_spill = -" + std::to_string(mostUnwritten());
-  sqlite3_exec(handle_, most.c_str(), nullptr, nullptr, nullptr);
+  keepPages(handle_, keepsManyPages_ ? kManyPages : kFewPages);
 }
 
 // Statements that are still in use keep the connection until they are done.
@@ -504,8 +504,10 @@ Statement Database::tryPrepareReading(std::string_view sql) {
 void Database::run(std::string_view sql) {
   needOwnConnection();
   writeHeldRows();
+  const bool wasOpen = inTransaction();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
+  if (wasOpen != inTransaction()) keepPages(handle_, keepsManyPages_ ? kManyPages : kFewPages);
 }
 
 void Database::limitWork() {
@@ -522,17 +524,19 @@ void Database::limitWork() {
 
 void Database::keepManyPages() {
   const auto lock = guard();
-  if (!std::exchange(keepsManyPages_, true)) run("PRAGMA cache_size = -65536");
+  if (std::exchange(keepsManyPages_, true)) return;
+  needOwnConnection();
+  keepPages(handle_, kManyPages);
 }
 
 std::shared_ptr<void> Database::keepAllPages() {
   keepManyPages();
   const auto lock = guard();
-  run("PRAGMA cache_size = -262144");
+  needOwnConnection();
+  keepPages(handle_, kAllPages);
   return {this, [](Database* database) {
             const auto end = database->guard();
-            if (database->handle_ && !database->isParents())
-              sqlite3_exec(database->handle_, "PRAGMA cache_size = -65536", nullptr, nullptr, nullptr);
+            if (database->handle_ && !database->isParents()) keepPages(database->handle_, kManyPages);
           }};
 }
 
@@ -544,7 +548,10 @@ bool Database::tryRun(std::string_view sql) {
   const bool wasOpen = inTransaction();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
-  if (!wasOpen && inTransaction()) noteTransaction(handle_);
+  if (!wasOpen && inTransaction()) {
+    noteTransaction(handle_);
+    keepPages(handle_, keepsManyPages_ ? kManyPages : kFewPages);
+  }
   return result == SQLITE_OK;
 }
 

@@ -116,7 +116,7 @@ int unlockDatabase(sqlite3_file* file, int level) {
 
 // Those who stand at a row look at times whether somebody waits to commit. New ones come in between.
 //
-// SQLite asks for the file in the midst of a transaction, too, once it has much to write (Database::begin). Nobody has to wait
+// SQLite asks for the file in the midst of a transaction, too, once it has much to write (`memoryShare`). Nobody has to wait
 // there: while others read, it keeps the rest in memory.
 int awaitOthers(void* itself, int times) {
   constexpr auto kOut = std::chrono::milliseconds(150), kIn = std::chrono::milliseconds(100);

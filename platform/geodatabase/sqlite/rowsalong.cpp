@@ -20,11 +20,15 @@ bool RowsAlong::next() {
 }
 
 void RowsAlong::keepInHand(const Statement& row, int columns) {
-  if (copy_) return;
-  copy_ = std::make_unique<KeptCells>();
-  for (int column = 0; column < columns; ++column)
-    copy_->add(inHand_.empty() ? row.cell(column) : inHand_[static_cast<std::size_t>(column)]);
-  inHand_ = copy_->cells();
+  if (std::exchange(isCopied_, true)) return;
+  copy_.clear(), bytes_.clear();
+  for (int column = 0; column < columns; ++column) {
+    copy_.push_back(inHand_.empty() ? row.cell(column) : inHand_[static_cast<std::size_t>(column)]);
+    bytes_.append(copy_.back().data);
+  }
+  const char* at = bytes_.data();
+  for (Cell& cell : copy_) cell.data = {std::exchange(at, at + cell.data.size()), cell.data.size()};
+  inHand_ = copy_;
 }
 
 void RowsAlong::beLive() {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "platform/geodatabase/sqlite/database.h"
-#include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/keptrows.h"
 
 namespace qiro::store {
@@ -24,7 +23,7 @@ class RowsAlong {
   std::span<const Cell> inHand() const { return inHand_; }
   // A copy of it, or of the row at which the statement stands, for as long as it is in hand.
   void keepInHand(const Statement& row, int columns);
-  void leaveInHand() { copy_.reset(), inHand_ = {}; }
+  void leaveInHand() { isCopied_ = false, inHand_ = {}; }
 
   // Their own program has written: those that have not come yet are read again, also those that were already.
   void beLive();
@@ -38,7 +37,9 @@ class RowsAlong {
   KeptRows rows_;  // the last cell: the place of the chosen one behind it
   std::size_t nextChosen_ = 0;
   std::span<const Cell> inHand_;
-  std::unique_ptr<KeptCells> copy_;
+  bool isCopied_ = false;
+  std::vector<Cell> copy_;  // of the row in hand; the next one takes its memory over
+  std::string bytes_;       // of its cells
 
   bool isLive_ = false;
   KeptRows renewed_;                   // of `rows_`

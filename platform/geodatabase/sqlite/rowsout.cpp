@@ -160,9 +160,9 @@ class Reader final : public RowReader, public OpenReader {
       throw;
     }
   }
-  // Without a log others can commit nothing as long as a statement stands at a row.
+  // Without a log others can commit nothing as long as a statement stands at a row. Meanwhile `Watch` looks where it can.
   bool areOthersWaiting(bool isSlow) {
-    if (!holds_ || !betweenLooks_.isOver(isSlow)) return false;
+    if (!holds_ || !betweenLooks_.isOver(isSlow && isStable_)) return false;
     Database& database = store_->database();
     return isInFile() && !database.inTransaction() && !database.keepsLog() && database.isAwaited();
   }
@@ -187,9 +187,9 @@ class Reader final : public RowReader, public OpenReader {
   }
 
   bool findNext() {
-    if (failure_) std::rethrow_exception(failure_);
     if (!isBegun_) begin();
     if (takeAlong()) return true;
+    if (failure_) std::rethrow_exception(failure_);
     const bool isFound = from_ == From::table ? goOn() : findChosen();
     if (state_ && !(isFound && keepsState_)) state_ = {};
     if (isFound && from_ != From::table && keepsOut_)
@@ -323,9 +323,13 @@ class Reader final : public RowReader, public OpenReader {
   void keepRow() { along_.add(rows_, statements_.columns(), chosen_.place()); }
 
   void keepMoment() {
-    while (along_.size() < kMostInMemory && findChosen()) keepRow();
+    try {
+      while (along_.size() < kMostInMemory && findChosen()) keepRow();
+    } catch (...) {
+      failure_ = std::current_exception();  // told when its turn comes
+    }
     rows_.reset();
-    keepsState_ = !chosen_.isAtEnd();  // for the others, until somebody waits
+    keepsState_ = !failure_ && !chosen_.isAtEnd();  // for the others, until somebody waits
     if (!keepsState_) rows_ = {};
     noteOwn();
     from_ = From::ofMoment;
@@ -333,12 +337,16 @@ class Reader final : public RowReader, public OpenReader {
   // Of a table that is gone over. Where it has no room, others have to wait.
   void keepAll() {
     constexpr std::size_t kSome = 1024;
-    while (rows_.step()) {
-      if (along_.size() >= kMostInMemory || (chosen_.size() == kSome && areTooMany()))
-        return along_.drop(), chosen_ = {}, rows_.reset();
-      chosen_.add(rows_.integer(0));
-      chosen_.take();
-      keepRow();
+    try {
+      while (rows_.step()) {
+        if (along_.size() >= kMostInMemory || (chosen_.size() == kSome && areTooMany()))
+          return along_.drop(), chosen_ = {}, rows_.reset();
+        chosen_.add(rows_.integer(0));
+        chosen_.take();
+        keepRow();
+      }
+    } catch (...) {
+      failure_ = std::current_exception();
     }
     noteOwn();
     from_ = From::ofMoment;

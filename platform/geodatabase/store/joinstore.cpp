@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/partnerrows.h"
@@ -175,11 +176,13 @@ class JoinReader final : public RowReader {
       ahead_ = rows_->next();
     else
       rows_.reset();
+    const ReadsOn readsOn;  // through the partners
     partners_.emplace(*second_.table, wish(!second_.isOrdered));
     if (!keepsState) rows_ = first_->read(parts_.first);
     if (filter_.hasOrder()) sort();
   }
   void sort() {
+    const ReadsOn readsOn;
     KeptState state(*first_);
     while (findNext()) filter_.note(id(), cells());
     RowQuery again = parts_.first;

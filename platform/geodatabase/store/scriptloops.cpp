@@ -4,9 +4,9 @@
 
 namespace qiro {
 
-bool& SlowCaller::ofThread() {
-  thread_local bool isSlow = true;
-  return isSlow;
+SlowCaller::Rows& SlowCaller::ofThread() {
+  thread_local Rows rows = Rows::forCaller;
+  return rows;
 }
 
 RenewedRows*& RenewedRows::ofThread() {

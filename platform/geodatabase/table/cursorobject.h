@@ -19,8 +19,6 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
 
   bool isUpdating() const { return updating_; }
   std::optional<std::int64_t> filling() const { return search_.filling; }  // of selected rows
-  // Another reader that stands at a row keeps the state in which these were chosen, until the first one comes.
-  void beginInStateOf(std::unique_ptr<store::RowReader> other) { before_ = std::move(other); }
 
   HRESULT QueryInterface(REFIID id, void** out) override;
   HRESULT get_Fields(IFields** fields) override;
@@ -44,7 +42,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
 
   ComPtr<TableObject> table_;
   Search search_;
-  std::unique_ptr<store::RowReader> reader_, before_;
+  std::unique_ptr<store::RowReader> reader_;
   ComPtr<RowObject> row_;
   UnkeptRows unkept_;
   bool recycling_;

@@ -1,5 +1,6 @@
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/table/cursorobject.h"
 #include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -87,13 +88,13 @@ HRESULT ReadCursor::next(Row** row) {
   if (ended_) return S_FALSE;
   return answer([&]() -> HRESULT {
     if (!recycling_) letGo();
+    const HandsOut handsOut;
     if (!findNext()) {
       ended_ = true;
       if (row_) row_->leave();
       row_.reset();
       return S_FALSE;
     }
-    before_.reset();
     const auto filling = updating_ ? std::optional(filling_) : std::nullopt;
     if (row_)
       row_->show(*reader_, filling);

@@ -7,7 +7,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/slowcaller.h"
-#include "platform/geodatabase/store/keptstate.h"
 #include "platform/geodatabase/store/sortedrows.h"
 #include "platform/geodatabase/store/valueorder.h"
 #include "platform/geodatabase/table/cursorobject.h"
@@ -75,7 +74,7 @@ class TableSort final : public Object<ITableSort> {
   HRESULT Sort(ITrackCancel*) override {
     if (!cursor_ && !table_) return reportError(E_UNEXPECTED, L"There is nothing to sort.");
     return answer([&] {
-      const SlowCaller isQuick(false);
+      const ReadsOn readsOn;
       ComPtr<ICursor> rows = cursor_;
       if (!rows) check(table_->Search(filter_.get(), VARIANT_FALSE, rows.out()));
       sorted_ = sortedRows(*rows);
@@ -115,13 +114,12 @@ class TableSort final : public Object<ITableSort> {
   ComPtr<ICursor> sortedRows(ICursor& rows) {
     const std::vector<SortField> fields = sortFields(rows);
     auto* const own = dynamic_cast<TableObject*>(table_.get());
-    std::optional<store::KeptState> state;  // the rows are read again in the one in which they are sorted
-    if (own && own->store().keepsStates()) state.emplace(own->store());
     const auto* const source = dynamic_cast<ReadCursor*>(&rows);
     const bool updating = source && source->isUpdating();
-    std::unique_ptr<store::SortedRows> along;  // where there is none
-    if (own && !updating && !(state && state->asOf()))
-      along = std::make_unique<store::SortedRows>(fieldsOf(*own));
+    // Others may write before the first row comes: who only reads has them all by then.
+    std::unique_ptr<store::SortedRows> along;
+    if (own && !updating) along = std::make_unique<store::SortedRows>(fieldsOf(*own));
+    const auto asOf = own && updating ? own->store().changesOfOthers() : std::nullopt;
     std::vector<Entry> entries;
     ComPtr<IRow> row;
     HRESULT result = S_OK;
@@ -148,7 +146,7 @@ class TableSort final : public Object<ITableSort> {
     });
     const bool areKept =
         std::ranges::any_of(entries, [](const Entry& entry) { return entry.row.get() != nullptr; });
-    if (own && !areKept) return rowsOf(*own, entries, state ? &*state : nullptr, source, std::move(along));
+    if (own && !areKept) return rowsOf(*own, entries, source, asOf, std::move(along));
     std::vector<ComPtr<IRow>> kept;
     for (Entry& entry : entries) kept.push_back(std::move(entry.row));
     ComPtr<IFields> columns;
@@ -163,26 +161,25 @@ class TableSort final : public Object<ITableSort> {
     return fields;
   }
 
-  // The rows of a table are read again in their order, so that none must stay in memory.
-  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, store::KeptState* state,
-                         const ReadCursor* source, std::unique_ptr<store::SortedRows> along) {
+  // The rows of a table come as they were taken along. Those to change are read again in their order, and `asOf` tells
+  // whether others have written since.
+  ComPtr<ICursor> rowsOf(TableObject& table, const std::vector<Entry>& entries, const ReadCursor* source,
+                         const std::optional<std::int64_t>& asOf, std::unique_ptr<store::SortedRows> along) {
     Search search(table.info(), filter_.get());
     if (source) search.filling = source->filling();
-    search.query.order.clear();  // the condition stays: others may write before a row is read again
-    search.query.box.reset();
-    search.test.reset();
-    search.query.ids.emplace();
-    for (const Entry& entry : entries) search.query.ids->push_back(entry.id);
+    search.test.reset();  // they have passed it
+    std::vector<std::int64_t> places;
+    for (const Entry& entry : entries) places.push_back(entry.id);
     if (along) {
-      along->comeIn(std::move(*search.query.ids));
+      along->comeIn(std::move(places));
       return make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), std::move(along));
     }
+    search.query.order.clear();  // the condition stays
+    search.query.box.reset();
+    search.query.ids = std::move(places);
     search.query.inOrderOfIds = search.query.areKept = true;
-    if (state) search.query.asOf = state->asOf();
-    auto sorted = make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false,
-                                   source && source->isUpdating());
-    if (state) sorted->beginInStateOf(state->takeReader());
-    return sorted;
+    search.query.asOf = asOf;
+    return make<ReadCursor>(ComPtr<TableObject>(&table), std::move(search), false, true);
   }
 
   ComPtr<ITable> table_;

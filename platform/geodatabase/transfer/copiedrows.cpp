@@ -10,6 +10,7 @@
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/rowinserts.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/keptpositions.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
@@ -147,6 +148,7 @@ bool insertRow(ICursor& inserts, IRow& row, IRowBuffer* filled, const RowInserts
 }  // namespace
 
 void insertRows(ICursor& rows, ICursor& inserts, const RowInserts& steps) {
+  const ReadsOn readsOn;
   ComPtr<IRow> row;
   Variant newId;
   const auto idOf = [](IRow& each) -> std::optional<std::int32_t> {

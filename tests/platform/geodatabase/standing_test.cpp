@@ -5,7 +5,6 @@
 #include <sstream>
 #include <thread>
 
-#include "platform/geodatabase/slowcaller.h"
 #include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/otherdisk.h"
@@ -88,9 +87,8 @@ class Program {
     ASSERT_OK(place()->CreateTable(name.c_str(), fields.get(), nullptr, nullptr, L"", table.out()));
     for (int i = 0; i < rows; ++i) add(*table);
   }
-  // Each row by a cursor of its own, as scripts do.
+  // Each row by itself, as scripts do.
   void add(int rows) const {
-    const SlowCaller slow;
     for (int i = 0; i < rows; ++i) add(*lots());
   }
   static void add(ITable& table) {
@@ -99,14 +97,12 @@ class Program {
     EXPECT_OK(row->Store());
   }
   bool next() {
-    const SlowCaller slow;
     ComPtr<IRow> row;
     const HRESULT more = rows_->NextRow(row.out());
     EXPECT_TRUE(SUCCEEDED(more)) << pendingError();
     return more == S_OK;
   }
   void stand(int rows) {
-    const SlowCaller slow;
     ASSERT_OK(lots()->Search(nullptr, VARIANT_FALSE, rows_.out()));
     for (int i = 0; i < rows; ++i) EXPECT_TRUE(next());
   }
