@@ -1,7 +1,6 @@
 #include "platform/os/begunfolder.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -66,28 +65,26 @@ bool fill(int file, const std::string& text) {
 }
 
 // It appears whole and locked. Not all systems know files without names: there it is locked a moment later.
-int makeMark(const fs::path& folder, const std::string& text) {
+LockedFile makeMark(const fs::path& folder, const std::string& text) {
   const fs::path mark = folder / kMark;
-  int file = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0644);
-  const bool isNamed = file < 0;
-  if (isNamed) file = ::open(mark.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0644);
-  if (file < 0) return -1;
-  const std::string made = "/proc/self/fd/" + std::to_string(file);
-  if (fill(file, text) &&
+  LockedFile file(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0644));
+  const bool isNamed = !file;
+  if (isNamed) file = LockedFile(::open(mark.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0644));
+  if (!file) return {};
+  const std::string made = "/proc/self/fd/" + std::to_string(file.get());
+  if (fill(file.get(), text) &&
       (isNamed || ::linkat(AT_FDCWD, made.c_str(), AT_FDCWD, mark.c_str(), AT_SYMLINK_FOLLOW) == 0))
     return file;
   const int error = errno;
   if (isNamed) ::unlink(mark.c_str());
-  ::close(file);
+  file.close();
   errno = error;
-  return -1;
+  return {};
 }
 
 bool isLocked(const fs::path& mark) {
-  const int file = ::open(mark.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-  const bool isFree = file < 0 || ::flock(file, LOCK_SH | LOCK_NB) == 0;
-  if (file >= 0) ::close(file);
-  return !isFree;
+  const LockedFile file(::open(mark.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  return file && ::flock(file.get(), LOCK_SH | LOCK_NB) != 0;
 }
 
 // Where everybody may write, a stranger's mark would keep all others from what lies below.
@@ -156,8 +153,8 @@ BegunFolder::BegunFolder(const fs::path& folder) : folder_(folder) {
   const std::string before = namesIn(folder);
   if (before != "/") lock_ = makeMark(folder, before);
   const int error = errno;
-  if (lock_ >= 0) {
-    Held::all().change(lock_, true);
+  if (lock_) {
+    Held::all().change(lock_.get(), true);
     return;
   }
   if (error != EEXIST)
@@ -171,7 +168,7 @@ BegunFolder::~BegunFolder() { release(); }
 
 void BegunFolder::end() {
   struct stat mark = {};
-  if (lock_ < 0 || ::fstat(lock_, &mark) != 0) return;
+  if (!lock_ || ::fstat(lock_.get(), &mark) != 0) return;
   requireSaved(changedSince(folder_, mark));
   if (::unlink((folder_ / kMark).c_str()) != 0 && errno != ENOENT)
     throw Failure{E_FAIL, L"'" + fromUtf8(folder_.string()) +
@@ -182,14 +179,14 @@ void BegunFolder::end() {
 }
 
 void BegunFolder::giveUp() noexcept {
-  if (lock_ >= 0) ::unlink((folder_ / kMark).c_str());
+  if (lock_) ::unlink((folder_ / kMark).c_str());
   release();
 }
 
 void BegunFolder::release() noexcept {
-  if (lock_ < 0) return;
-  Held::all().change(lock_, false);
-  ::close(std::exchange(lock_, -1));
+  if (!lock_) return;
+  Held::all().change(lock_.get(), false);
+  lock_.close();
 }
 
 bool BegunFolder::isHalf(const fs::path& path) {

@@ -11,6 +11,8 @@
 
 #include <filesystem>
 
+#include "platform/os/lockedfile.h"
+
 namespace qiro {
 
 class BegunFolder {
@@ -34,7 +36,7 @@ class BegunFolder {
   void release() noexcept;
 
   std::filesystem::path folder_;
-  int lock_ = -1;
+  LockedFile lock_;
 };
 
 }  // namespace qiro

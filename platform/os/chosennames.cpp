@@ -1,7 +1,6 @@
 #include "platform/os/chosennames.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -11,7 +10,6 @@
 #include <unordered_map>
 
 #include "platform/base/characters.h"
-#include "platform/os/bytelocks.h"
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
 
@@ -34,17 +32,19 @@ off_t byteOf(std::wstring_view given) {
   return static_cast<off_t>(std::hash<std::wstring>()(name) >> 2) + number;
 }
 
-int openNames() {
+LockedFile openNames() {
   const std::wstring folder = privateTemporaryFolder();
-  if (folder.empty()) return -1;
-  return ::open(toSystemPath(folder + L"/chosen-names").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (folder.empty()) return {};
+  return LockedFile(
+      ::open(toSystemPath(folder + L"/chosen-names").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
 }
 
 // False when it was taken through another opening of the file.
-bool lockByte(int file, off_t byte) { return lockBytes(file, {byte, 1}) != ByteLock::taken; }
+bool lockByte(const LockedFile& file, off_t byte) {
+  return lockBytes(file.get(), {byte, 1}) != ByteLock::taken;
+}
 
-// A byte of a file without any stands for each name. A process that was forked opens the file for itself:
-// locks belong to what was opened.
+// A byte of a file without any stands for each name.
 class Names {
  public:
   // Among the threads of this process. What one has chosen is free again when it has ended.
@@ -60,26 +60,14 @@ class Names {
   bool choose(std::wstring_view name) {
     if (!chooseHere(name)) return false;
     const std::lock_guard lock(mutex_);
-    return !open() || lockByte(file_, byteOf(name));  // without the file as if nobody else chose names
+    if (!file_ || file_.isParents()) file_ = openNames();
+    return !file_ || lockByte(file_, byteOf(name));  // without the file as if nobody else chose names
   }
 
  private:
-  bool open() {
-    if (file_ >= 0 && process_ == ::getpid()) return true;
-    close();
-    file_ = openNames();
-    process_ = ::getpid();
-    return file_ >= 0;
-  }
-  void close() {
-    if (file_ >= 0) ::close(file_);
-    file_ = -1;
-  }
-
   std::mutex mutex_;
   std::unordered_map<off_t, std::weak_ptr<const char>> chosen_;
-  int file_ = -1;
-  pid_t process_ = 0;
+  LockedFile file_;
 };
 
 }  // namespace
@@ -92,13 +80,9 @@ bool chooseName(std::wstring_view name) { return names().choose(name); }
 bool chooseNameHere(std::wstring_view name) { return names().chooseHere(name); }
 
 HeldNames::HeldNames() : file_(openNames()) {}
-HeldNames::~HeldNames() {
-  if (file_ < 0) return;
-  unlockBytes(file_);
-  ::close(file_);
-}
 bool HeldNames::hold(std::wstring_view name) {
-  return file_ < 0 || lockByte(file_, byteOf(L"held " + std::wstring(name)));
+  if (file_.isParents()) file_ = openNames();
+  return !file_ || lockByte(file_, byteOf(L"held " + std::wstring(name)));
 }
 
 std::shared_ptr<const void> holdName(std::wstring_view name) {

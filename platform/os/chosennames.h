@@ -5,6 +5,8 @@
 #include <memory>
 #include <string_view>
 
+#include "platform/os/lockedfile.h"
+
 namespace qiro {
 
 // False when another process of this user, or another thread of this one, has chosen the name and is still
@@ -18,14 +20,11 @@ bool chooseNameHere(std::wstring_view name);
 class HeldNames {
  public:
   HeldNames();
-  ~HeldNames();
-  HeldNames(const HeldNames&) = delete;
-  HeldNames& operator=(const HeldNames&) = delete;
 
   bool hold(std::wstring_view name);  // false when somebody else has it
 
  private:
-  const int file_;
+  LockedFile file_;
 };
 
 // One alone; null when somebody has it.

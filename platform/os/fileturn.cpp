@@ -1,7 +1,6 @@
 #include "platform/os/fileturn.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -22,7 +21,7 @@ int openForLock(const char* path) {
 
 using Clock = std::chrono::steady_clock;
 
-void lockBefore(Clock::time_point end, const Opened& file, std::wstring_view path) {
+void lockBefore(Clock::time_point end, const LockedFile& file, std::wstring_view path) {
   constexpr std::chrono::milliseconds pause(10);
   while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0 && (errno == EWOULDBLOCK || errno == EINTR)) {
     if (RunningTracker::isCancelled()) throw E_ABORT;
@@ -40,16 +39,10 @@ void lockBefore(Clock::time_point end, const Opened& file, std::wstring_view pat
 FileTurn::FileTurn(std::wstring_view path, std::chrono::milliseconds patience) {
   const auto place = toSystemPath(path);
   const auto end = Clock::now() + patience;
-  while (Opened file{openForLock(place.c_str())}) {
-    lockBefore(end, file, path);
-    if (!isStillAt(file.get(), place)) continue;
-    file_ = file.release();
-    return;
-  }
-}
-
-FileTurn::~FileTurn() {
-  if (file_ >= 0) ::close(file_);
+  do {
+    file_ = LockedFile(openForLock(place.c_str()));
+    if (file_) lockBefore(end, file_, path);
+  } while (file_ && !isStillAt(file_.get(), place));
 }
 
 bool makeNewFile(std::wstring_view path) { return makeUniqueFile(toSystemPath(path)); }

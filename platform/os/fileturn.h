@@ -12,18 +12,17 @@
 #include <filesystem>
 #include <string_view>
 
+#include "platform/os/lockedfile.h"
+
 namespace qiro {
 
 class FileTurn {
  public:
   // There is nothing to wait for when the file does not exist.
   explicit FileTurn(std::wstring_view path, std::chrono::milliseconds patience = std::chrono::minutes(1));
-  ~FileTurn();
-  FileTurn(const FileTurn&) = delete;
-  FileTurn& operator=(const FileTurn&) = delete;
 
  private:
-  int file_ = -1;
+  LockedFile file_;
 };
 
 // Makes an empty file; false, with the reason in lastError(), when somebody has made it before.

@@ -1,8 +1,6 @@
 #include "platform/os/registry.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
@@ -10,6 +8,7 @@
 
 #include "platform/os/files.h"
 #include "platform/os/folders.h"
+#include "platform/os/lockedfile.h"
 #include "platform/os/settingsfile.h"
 
 namespace qiro {
@@ -51,18 +50,13 @@ class TreeLock {
  public:
   explicit TreeLock(const RegistryKey& key)
       : file_(::open(toUtf8(fileOf(key) + L".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666)) {
-    while (file_ >= 0 && ::flock(file_, LOCK_EX) != 0 && errno == EINTR) {
+    while (file_ && ::flock(file_.get(), LOCK_EX) != 0 && errno == EINTR) {
     }
   }
-  ~TreeLock() {
-    if (file_ >= 0) ::close(file_);
-  }
-  TreeLock(const TreeLock&) = delete;
-  TreeLock& operator=(const TreeLock&) = delete;
-  bool held() const { return file_ >= 0; }
+  bool held() const { return static_cast<bool>(file_); }
 
  private:
-  int file_;
+  const LockedFile file_;
 };
 
 // Reads the tree, lets `change` work on it, and writes it when that answers success.

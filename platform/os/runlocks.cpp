@@ -1,7 +1,6 @@
 #include "platform/os/runlocks.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,9 +10,9 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "platform/com/answer.h"
-#include "platform/os/bytelocks.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/files.h"
 #include "platform/os/unfinished.h"
@@ -41,8 +40,8 @@ int openFile(const fs::path& holder, int how) {
   return ::open((holder / kFile).c_str(), how | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
 }
 
-int lockFolder(int folder, int how) {
-  while (::flock(folder, how) != 0)
+int lockFolder(const LockedFile& folder, int how) {
+  while (::flock(folder.get(), how) != 0)
     if (errno != EINTR) return errno;
   return 0;
 }
@@ -78,19 +77,22 @@ class RunLock::File {
  public:
   explicit File(int file) : file_(file) {}
   int get() const { return file_.get(); }
+  bool isParents() const { return file_.isParents(); }
 
   // That which is open; null for none.
   static std::shared_ptr<File> openIn(const fs::path& holder) {
     const std::lock_guard lock(all().mutex);
     const auto known = all().files.find(holder);
-    return known == all().files.end() ? nullptr : known->second.lock();
+    const auto file = known == all().files.end() ? nullptr : known->second.lock();
+    return file && !file->isParents() ? file : nullptr;
   }
   // With the reason in errno when it is null.
   static std::shared_ptr<File> in(const fs::path& holder) {
     const std::lock_guard lock(all().mutex);
     std::erase_if(all().files, [](const auto& known) { return known.second.expired(); });
     std::weak_ptr<File>& known = all().files[holder];
-    if (auto file = known.lock(); file && isStillAt(file->get(), holder / kFile)) return file;
+    if (auto file = known.lock(); file && !file->isParents() && isStillAt(file->get(), holder / kFile))
+      return file;
     const int opened = openFile(holder, O_RDWR | O_CREAT);
     if (opened < 0) return nullptr;
     const auto file = std::make_shared<File>(opened);
@@ -107,7 +109,7 @@ class RunLock::File {
     static auto& only = *new Files;
     return only;
   }
-  const Opened file_;
+  const LockedFile file_;
 };
 
 // Whoever gets the byte finds the file gone where its last user has taken it along. Nobody waits in the system: servers
@@ -132,9 +134,9 @@ bool RunLock::takeByte(Patience patience) {
 
 RunLock RunLock::take(const fs::path& folder, const fs::path& holder, off_t byte, Patience patience) {
   RunLock taken;
-  taken.folder_ = openFolder(folder);
-  if (taken.folder_ < 0 && errno != ENOENT) throw Unreadable(folder, errno);
-  if (taken.folder_ < 0) return {};
+  taken.folder_ = LockedFile(openFolder(folder));
+  if (!taken.folder_ && errno != ENOENT) throw Unreadable(folder, errno);
+  if (!taken.folder_) return {};
   if (const int error = lockFolder(taken.folder_, patience == now ? LOCK_EX | LOCK_NB : LOCK_EX)) {
     if (patience == now) return {};
     refuseUnlocked(holder.parent_path(), error);
@@ -149,10 +151,10 @@ RunLock RunLock::ofRun(const fs::path& folder, Patience patience) {
 RunLock RunLock::ofTurn(const fs::path& holder) { return take(holder, holder, kTurn, waiting); }
 
 bool RunLock::isTaken(const fs::path& folder) {
-  const Opened opened(openFolder(folder));
+  const LockedFile opened(openFolder(folder));
   if (!opened && errno != ENOENT) throw Unreadable(folder, errno);
   if (!opened) return false;
-  if (lockFolder(opened.get(), LOCK_SH | LOCK_NB) != 0) return true;
+  if (lockFolder(opened, LOCK_SH | LOCK_NB) != 0) return true;
   const fs::path holder = folder.parent_path();
   if (const auto known = File::openIn(holder)) return isByteTaken(known->get(), byteOf(folder), holder);
   const Opened file(openFile(holder, O_RDONLY));
@@ -167,10 +169,10 @@ RunLock& RunLock::operator=(RunLock&& other) noexcept {
 }
 
 void RunLock::release() noexcept {
-  const bool wasHeld = file_ != nullptr;
+  const bool wasHeld = file_ && !file_->isParents();
   if (wasHeld) unlockBytes(file_->get(), {byte_, 1});
   file_.reset();
-  if (folder_ >= 0) ::close(std::exchange(folder_, -1));
+  folder_.close();
   if (wasHeld) removeEmpty(holder_);
 }
 
@@ -191,7 +193,7 @@ bool hasRuns(const fs::path& holder) noexcept {
 // Whoever begins a run makes its folder first, so it is looked for again with the locks in hand.
 void RunLock::removeEmpty(const fs::path& holder) noexcept {
   if (hasRuns(holder) || File::openIn(holder)) return;  // or it is for the turn of another thread
-  if (const Opened file(openFile(holder, O_RDWR)); file) {
+  if (const LockedFile file(openFile(holder, O_RDWR)); file) {
     if (onAnyDrive(lockBytes(file.get(), {})) != ByteLock::got || hasRuns(holder)) return;
     if (isStillAt(file.get(), holder / kFile)) ::unlink((holder / kFile).c_str());
   }

@@ -12,7 +12,8 @@
 
 #include <filesystem>
 #include <memory>
-#include <utility>
+
+#include "platform/os/lockedfile.h"
 
 namespace qiro {
 
@@ -31,7 +32,7 @@ class RunLock {
   ~RunLock() { release(); }
   void release() noexcept;  // takes the holder along if nobody else is left there
 
-  explicit operator bool() const { return folder_ >= 0; }
+  explicit operator bool() const { return static_cast<bool>(folder_); }
 
   // The file with the locks. Nobody tidies it up but the last who lets go.
   static bool isFile(const std::filesystem::path& entry);
@@ -44,7 +45,7 @@ class RunLock {
 
   class File;
 
-  int folder_ = -1;
+  LockedFile folder_;
   std::shared_ptr<File> file_;
   off_t byte_ = 0;
   std::filesystem::path holder_;

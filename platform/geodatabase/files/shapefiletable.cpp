@@ -368,6 +368,7 @@ void ShapefileTable::startChanging() {
 
 // The attributes go first: whoever adds rows writes their count last.
 void ShapefileTable::refresh() {
+  lock_.needOwn();
   const std::uint32_t before = rows();
   parts_.attributes->refresh();
   if (rows() > before) rowsOfOthers_ += rows() - before;

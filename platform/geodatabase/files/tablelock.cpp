@@ -35,16 +35,21 @@ TableLock::TableLock(const std::wstring& path) : TableLock() {
 
 void TableLock::open() {
   const auto place = toSystemPath(path_);
-  file_.open(::open(place.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
-  if (!file_) file_.open(::open(place.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  file_ = LockedFile(::open(place.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+  if (!file_) file_ = LockedFile(::open(place.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   if (file_) return;
   setLastError(static_cast<std::uint32_t>(errno));
   throw Failure{lastErrorCode(), L"'" + path_ + L"' cannot be opened: " + errorText(lastError())};
 }
 
+void TableLock::needOwn() {
+  if (file_.isParents()) share();
+}
+
 void TableLock::share() {
+  if (file_.isParents()) file_.close(), staysAlone_ = false;
   for (;;) {
-    if (!file_ || file_.isParents()) open();
+    if (!file_) open();
     await(kOpen, staysAlone_ ? LockedFor::oneAlone : LockedFor::several, kPatienceToOpen);
     // Deleted, or moved aside while this waited: then another file has the name now.
     if (isStillAt(file_.get(), toSystemPath(path_))) return;
@@ -53,7 +58,7 @@ void TableLock::share() {
 }
 
 bool TableLock::takeAlone() {
-  if (file_.isParents()) share();
+  needOwn();
   return file_ && mayPass(file_.get(), kOpen, LockedFor::oneAlone);
 }
 
@@ -77,7 +82,7 @@ void TableLock::await(std::int64_t place, LockedFor whom, std::chrono::seconds p
 }
 
 void TableLock::startWriting() {
-  if (file_.isParents()) share();
+  needOwn();
   await(kWriting, LockedFor::oneAlone, kPatienceToWrite);
 }
 void TableLock::endWriting() { unlockBytes(file_.get(), {kWriting, 1}); }

@@ -19,6 +19,8 @@ class TableLock {
 
   // Whether nobody else has the table open; nobody can open it then, until `share`.
   bool takeAlone();
+  // A process that was forked has none of its parent's locks: one of its own, before it uses the table.
+  void needOwn();
   void share();  // opens the file anew where it was replaced, and throws where it is gone
   // As `takeAlone`, until the end of the object or `release`: `share` keeps the others out meanwhile.
   bool keepAlone();
