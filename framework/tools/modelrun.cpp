@@ -281,6 +281,8 @@ void ModelRun::notePassedOn(Steps later, IGPEnvironmentManager* settings) {
       const Place& place = outputs.emplace_back(placeBehind(value.get()));
       const bool isProposed = place && !named_.contains(&output) && proposed_->has(place);
       if (isProposed && !isRead(place.path(), later, testFor(place, settings))) whole_.passedOn_.add(place);
+      // A tool that hands on a layer may have changed rows of it.
+      if (query<IGPFeatureLayer>(value) || query<IGPTableView>(value)) whole_.passedOn_.leave(place);
     });
   proposed_.reset();
   reads_->follow(values_.get());

@@ -29,11 +29,10 @@ bool isOneOf(std::span<const std::wstring_view> types, const ComPtr<IGPParameter
   return std::ranges::find(types, type.view()) != types.end();
 }
 
-// A layer that a step hands on shows data that it was given, with other rows selected: whether it has changed some, the run
-// itself knows (ChangedTables).
+// A layer is no data: whether a step that hands one on has changed what it shows, the run itself knows (ChangedTables).
 bool isNewOrNumber(const ComPtr<IGPParameter>& output) {
   const bool isNamed = told(output, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived;
-  return isOneOf(kNumbers, output) || (isNamed ? isOneOf(kData, output) : isOneOf(kLayers, output));
+  return isOneOf(kNumbers, output) || isOneOf(kLayers, output) || (isNamed && isOneOf(kData, output));
 }
 
 }  // namespace
@@ -57,6 +56,10 @@ void PassedOn::add(const Place& place) {
   answer([&] {
     if (LeftData made(place); made.isKnown()) made_.push_back({std::move(made)});
   });
+}
+
+void PassedOn::leave(const Place& place) {
+  std::erase_if(made_, [&](const Made& made) { return made.data.place() == place; });
 }
 
 void PassedOn::remove() const {

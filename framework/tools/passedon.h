@@ -1,9 +1,10 @@
 // Data that a step of a model has made for a later one, and that nobody has named: it goes with the outermost run, where nobody
-// can miss it. So it is where all steps do nothing but make new data; else all stays.
+// can miss it. So it is where all steps do nothing but make new data, or select rows of what was there before; else all stays.
 //
 //   PassedOn data;                 // of the outermost run, for all within
 //   data.add(place);               // right behind the step that has made it there
 //   data.mark(place, isRead);      // a step has made it or handed it on: for a later one?
+//   data.leave(place);             // a step has shown it in a layer
 //   data.remove();                 // at the end
 #pragma once
 
@@ -17,8 +18,8 @@ namespace qiro {
 
 // Of parameters: none that might lead to other data, as a layer, a text or a folder does.
 bool haveOnlyPlainOutputs(IArray* parameters);
-// Nobody knows what scripts do, nor tools without outputs; and data that a tool hands on was there before. Inner models have
-// steps of their own to ask.
+// Nobody knows what scripts do, nor tools without outputs; and data that a tool hands on was there before. A layer is none.
+// Inner models have steps of their own to ask.
 bool makesOnlyNewData(const ComPtr<IMdProcess>& step);
 
 class PassedOn {
@@ -29,6 +30,7 @@ class PassedOn {
     for (Made& made : made_)
       if (made.data.place() == place) made.isRead = isRead();
   }
+  void leave(const Place& place);
   // Waits for nobody: what is in use stays, and all behind it.
   void remove() const;
 

@@ -665,6 +665,57 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
   }
 }
 
+// What a model has selected somewhere was there before.
+TEST_P(ModelRuns, LeaveNoMoreEachNight) {
+  if (onServer) return;  // there all stays
+  openWorkspace();
+  createPoints(L"sites", 3);
+  closeWorkspace();
+  const auto finder = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  ComPtr<IGPTool> select, intersect;
+  ASSERT_OK(finder->FindTool(L"SelectByLocation_sample", select.out()));
+  ASSERT_OK(finder->FindTool(L"Intersect_sample", intersect.out()));
+  const auto layer = variableOf(L"layer", L"GPFeatureLayer"), copy = variableOf(L"copy", L"DEFeatureClass"),
+             shared = variableOf(L"shared", L"DEFeatureClass");
+  const auto valued = [](const ComPtr<IGPVariable>& variable) { return query<IGPValue>(variable); };
+  const auto layerOf = [&](const wchar_t* name) { return valueOf(L"GPFeatureLayer", path(name).c_str()); };
+  const auto reading = [&](const ComPtr<IGPVariable>& from, const ComPtr<IGPValue>& to) {
+    const auto step = copying(L"", to, nullptr);
+    EXPECT_OK(step->PutValue(L"in_features", valued(from).get()));
+    return step;
+  };
+  const auto chain = modelOf(L"Chain", create<IArray>(CLSID_Array),
+                             {stepOf(select, {{L"in_layer", layerOf(L"places")},
+                                              {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                                              {L"selecting_features", layerOf(L"sites")},
+                                              {L"out_layer", valued(layer)}}),
+                              reading(layer, valued(copy)),
+                              stepOf(intersect, {{L"in_features", valued(copy)},
+                                                 {L"overlay_features", layerOf(L"sites")},
+                                                 {L"out_features", valued(shared)}}),
+                              reading(shared, valueOf(L"DEFeatureClass", L"in_memory/kept"))});
+  const auto datasetsIn = [this](const std::wstring& place) {
+    return place == path() ? ask("SELECT table_name FROM gpkg_contents ORDER BY 1")
+                           : answerOf("ls " + narrow(place));
+  };
+  for (const std::wstring& scratch : {path(), folder.file(L"scratch")}) {
+    const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+    geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(scratch.c_str()));
+    geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
+    const std::string before = datasetsIn(scratch);
+    for (int night = 0; night < 5; ++night) {
+      ComPtr<IArray> values;
+      ComPtr<IGPMessages> messages;
+      EXPECT_OK(chain->get_ParameterInfo(values.out()));
+      EXPECT_OK(
+          query<IGeoProcessorImpl>(geoprocessor)->Execute(chain.get(), values.get(), nullptr, messages.out()))
+          << narrow(summaryOf(messages.get(), 1).view());
+      EXPECT_EQ(rowsAt(L"in_memory/kept"), "3");
+      EXPECT_EQ(datasetsIn(scratch), before) << "after night " << night;
+    }
+  }
+}
+
 // … unless others have written there since, or use it.
 TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
   if (onServer) return;
