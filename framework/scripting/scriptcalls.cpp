@@ -249,7 +249,6 @@ void* tovask_start(const char* program) {
 std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, const ScriptValue* arguments,
                          std::int32_t count, ScriptValue* result) {
   const Turn turn;  // until it comes, a script that ends may let go of the object
-  const Turn::RestBehind rest;
   endOfCall = String();
   return call(result, [&]() -> std::int32_t {
     const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));

@@ -5,14 +5,17 @@
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <new>
 
 #include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
-#include "platform/geodatabase/sqlite/watch.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/os/forks.h"
+#include "platform/os/watch.h"
+#include "platform/os/withoutwaiting.h"
 #include "platform/os/workingthread.h"
 
 namespace qiro {
@@ -26,6 +29,7 @@ struct Turns {
   const wchar_t* whyNone = nullptr;              // there are turns in this process
   std::atomic<std::uint64_t> begun = 0;          // turns that are no steps of others
   std::atomic<std::uint64_t> awaitedInVain = 0;  // the one that was running when a fork gave up
+  std::mutex resting;                            // who has it has a turn for a moment only
 };
 std::atomic<bool> hasTurns = false;  // in processes that run scripts
 Turns& turns() {
@@ -36,6 +40,43 @@ Turns& turns() {
 
 thread_local GpScriptBase::OfThread own;
 thread_local int depth = 0;
+
+// Closes what layers have open when no call has come for a while. Behind each call it would cost: most scripts open the same
+// data again at once.
+class Rest final : public Watched {
+ public:
+  static Rest& ofScript() {
+    static auto& rest = *new Rest;  // threads go on until the process is gone
+    return rest;
+  }
+
+  void beginSoon() {
+    lastCall_ = Clock::now();
+    if (areLayersOpen()) Watch::begin(*this);
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  bool look() noexcept override {
+    constexpr Clock::duration kSoon = std::chrono::milliseconds(200);
+    if (Clock::now() - lastCall_.load() < kSoon) return true;
+    Turns& all = turns();
+    const std::unique_lock resting(all.resting, std::try_to_lock);
+    const std::unique_lock turn(all.mutex, std::try_to_lock);
+    if (!resting || !turn) return true;              // a call has come
+    if (all.last != 0 || all.whyNone) return false;  // what the script used is taken apart, or its parent's
+    const WorkFor script(all.first);
+    const WithoutWaiting hurry;
+    const KeptError quiet;
+    bool areClosed = false;
+    answer([&] { areClosed = letGoOfLayers(), KeptWorkspaces::rest(); });
+    lastCall_ = Clock::now();
+    return !areClosed;
+  }
+
+  std::atomic<Clock::time_point> lastCall_ = Clock::time_point();
+};
 
 // Null where no host serves this process, and once the script has ended: what it used is taken apart then.
 PipeChannel* channelToHost() {
@@ -68,13 +109,22 @@ constexpr wchar_t kNotServed[] = L"The host of this script serves no processes t
 
 constexpr std::chrono::seconds kLongest{30};  // as writers wait for each other
 
+// A fork waits for who closes what is idle, as that takes no time.
+bool takeMutex(Turns& all, std::chrono::milliseconds longest) {
+  {
+    const std::lock_guard noRest(all.resting);
+    if (all.mutex.try_lock()) return true;
+  }
+  return all.mutex.try_lock_for(longest);
+}
+
 // False when somebody else has it for longer. A second fork does not wait for the same tool.
 bool takeTurnForFork(std::chrono::milliseconds longest) {
   Turns& all = turns();
   if (fork.turn || fork.beginsProgram) return true;
   const bool isVain = all.awaitedInVain == all.begun;
-  if (!(isVain ? all.mutex.try_lock() : all.mutex.try_lock_for(longest))) return isVain;
-  fork.turn.emplace();
+  if (!takeMutex(all, isVain ? std::chrono::milliseconds(0) : longest)) return isVain;
+  fork.turn.emplace(Turn::Of::fork);
   all.mutex.unlock();
   return true;
 }
@@ -106,6 +156,7 @@ void beginAsChild() {
   if (!hasTurns) return;
   Turns& all = turns();
   new (&all.mutex) std::recursive_timed_mutex;
+  new (&all.resting) std::mutex;
   for (int held = 0; held < depth; ++held) all.mutex.lock();
   PipeChannel* const host = fork.turn ? channelToHost() : nullptr;
   if (!fork.turn)
@@ -121,7 +172,7 @@ void beginAsChild() {
 
 }  // namespace
 
-Turn::Turn() {
+Turn::Turn(Of what) : what_(what) {
   turns().mutex.lock();
   if (depth++ > 0) return;
   ++turns().begun;
@@ -136,6 +187,7 @@ Turn::Turn() {
 }
 
 Turn::~Turn() {
+  if (depth == 1 && what_ == Of::call) Rest::ofScript().beginSoon();
   if (script_) script_->Exchange(own);
   script_.reset();
   first_.reset();
@@ -159,38 +211,6 @@ bool Turn::awaitForFork(bool beginsProgram) {
   }
   fork.turn.reset();
   return true;
-}
-
-namespace {
-class Idle final : public store::Watched {
- public:
-  void called() {
-    lastCall_ = std::chrono::steady_clock::now().time_since_epoch().count();
-    if (areLayersOpen() && !isWatched_.exchange(true)) isWatched_ = store::Watch::begin(*this);
-  }
-  bool look() noexcept override {
-    constexpr std::chrono::steady_clock::duration kIdle = std::chrono::milliseconds(200);
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    if (now.count() - lastCall_ < kIdle.count() || !turns().mutex.try_lock()) return true;
-    {
-      const WorkFor script(turns().first);
-      const KeptError quiet;
-      answer([] { letGoOfLayers(); });
-    }
-    isWatched_ = false;
-    turns().mutex.unlock();
-    return false;
-  }
-
- private:
-  std::atomic<std::chrono::steady_clock::rep> lastCall_ = 0;
-  std::atomic<bool> isWatched_ = false;
-};
-}  // namespace
-
-Turn::RestBehind::~RestBehind() {
-  static auto& idle = *new Idle;
-  idle.called();
 }
 
 void Turn::last() { turns().last = ownThread(); }

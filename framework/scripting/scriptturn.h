@@ -3,8 +3,11 @@
 // runs, are its own; the other settings are as the first thread has them.
 //
 //   const Turn turn;        // around every call
+//
+// Soon behind the last call of a script its layers have no file open: it may be a notebook that nobody touches for days.
 #pragma once
 
+#include <cstdint>
 #include <mutex>
 #include <optional>
 
@@ -15,7 +18,8 @@ namespace qiro {
 
 class Turn {
  public:
-  Turn();
+  enum class Of : std::uint8_t { call, fork };
+  explicit Turn(Of what = Of::call);
   ~Turn();
   Turn(const Turn&) = delete;
   Turn& operator=(const Turn&) = delete;
@@ -30,14 +34,8 @@ class Turn {
   static bool awaitForFork(bool beginsProgram);
   static bool hasNone();  // a forked process that has no geoprocessor, and only objects of its parent
 
- public:
-  // Around a call. Soon behind the last one the script's layers have no file open: it may be a notebook that nobody touches
-  // for days.
-  struct RestBehind {
-    ~RestBehind();
-  };
-
  private:
+  const Of what_;
   std::optional<WorkFor> first_;  // on other threads
   ComPtr<GpScriptBase> script_;
 };

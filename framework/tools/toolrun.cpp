@@ -11,10 +11,10 @@
 #include "framework/parameters/givenoutputs.h"
 #include "framework/tools/clientrun.h"
 #include "framework/utilities/catalog.h"
-#include "framework/utilities/knownlayers.h"
 #include "framework/utilities/meantvalue.h"
 #include "framework/utilities/namedlayers.h"
 #include "framework/utilities/selectionmessages.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -292,7 +292,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
   if (SUCCEEDED(hr)) tellOfMissingOutputs(parameters, messages);
   describeAnew(parameters);
-  letGoOfKnownData();
+  letGoOfLayers();
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
   if (hr == E_ABORT) {

@@ -228,8 +228,6 @@ void copyKnownLayers(std::int32_t run,
 std::vector<ComPtr<ILayer>> knownLayers() { return all<ILayer>(); }
 std::vector<ComPtr<IStandaloneTable>> knownTables() { return all<IStandaloneTable>(); }
 
-void letGoOfKnownData() { letGoOfLayers(); }
-
 HRESULT GPUtilities::AddLayer(ILayer* layer) { return layer ? (addKnownLayer(layer), S_OK) : E_POINTER; }
 HRESULT GPUtilities::AddTable(IStandaloneTable* table) {
   return table ? (addKnownTable(table), S_OK) : E_POINTER;

@@ -75,8 +75,6 @@ void copyKnownLayers(std::int32_t run,
 // In the order in which they came, without the application's.
 std::vector<ComPtr<ILayer>> knownLayers();
 std::vector<ComPtr<IStandaloneTable>> knownTables();
-// Between two runs, and two calls of a script, those of tools have no file open.
-void letGoOfKnownData();
 
 Place currentPlace();  // in which names are looked for: the workspace of this thread, or the current folder
 // Data of servers has the names of its database and owner in front. Elsewhere "my.roads" is one name.

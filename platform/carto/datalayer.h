@@ -52,7 +52,7 @@ class DataLayer : public IDataLayer,
 
   HRESULT get_Words(BSTR* words) override { return answerText(words_.view(), words); }
   HRESULT put_Words(const wchar_t* words) override {
-    return words_ = words, source_.closeBetweenCalls(!words_.IsEmpty()), S_OK;
+    return words_ = words, source_.closeWhenIdle(!words_.IsEmpty()), S_OK;
   }
   HRESULT LetGoOfData() override { return source_.letGo(), S_OK; }
   HRESULT LetGoOfMemory() override { return source_.letGoOfMemory(), S_OK; }

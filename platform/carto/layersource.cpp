@@ -1,11 +1,11 @@
 #include "platform/carto/layersource.h"
 
-#include "platform/carto/layerwords.h"
-
 #include <algorithm>
 #include <map>
+#include <utility>
 #include <vector>
 
+#include "platform/carto/layerwords.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -24,16 +24,6 @@
 
 namespace qiro {
 namespace {
-
-// Layers of tools whose data is open, with the threads that have opened it. Never destroyed.
-struct OpenSources {
-  std::recursive_mutex mutex;
-  std::map<LayerSource*, ThreadNumber> all;
-};
-OpenSources& openSources() {
-  static auto& sources = *new OpenSources;
-  return sources;
-}
 
 bool isPartnerReplaced(ComPtr<ITable> joined) {
   while (const auto join = query<IRelQueryTable>(joined)) {
@@ -58,20 +48,54 @@ ComPtr<IQueryFilter> narrowed(IQueryFilter* filter, const String& definition) {
 
 }  // namespace
 
-bool areLayersOpen() {
-  OpenSources& open = openSources();
-  const std::lock_guard lock(open.mutex);
-  return !open.all.empty();
-}
+// Layers whose data is to be closed, and the threads that have opened it. They are no longer listed once that was tried: some
+// data had better stay open.
+class LayerSource::IdleOnes {
+ public:
+  static IdleOnes& all() {
+    static auto& all = *new IdleOnes;  // layers may go after everything else
+    return all;
+  }
 
-void letGoOfLayers() {
-  OpenSources& open = openSources();
-  const std::lock_guard lock(open.mutex);
-  std::vector<LayerSource*> own;
-  for (const auto& [source, thread] : open.all)
-    if (thread == workingThread()) own.push_back(source);
-  for (LayerSource* const source : own)
-    if (open.all.erase(source) > 0) source->letGo();
+  void add(const Shared& layer) {
+    const std::lock_guard lock(mutex_);
+    threads_.insert_or_assign(layer, workingThread());
+  }
+  bool haveOwn() {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::any_of(threads_, isOwn);
+  }
+  std::vector<Shared> takeOwn() {
+    std::vector<Shared> own;
+    const std::lock_guard lock(mutex_);
+    std::erase_if(threads_, [&](const auto& each) {
+      if (!isOwn(each)) return each.first.expired();
+      if (auto layer = each.first.lock()) own.push_back(std::move(layer));
+      return true;
+    });
+    return own;
+  }
+
+ private:
+  using Threads = std::map<std::weak_ptr<Current>, ThreadNumber, std::owner_less<>>;
+  static bool isOwn(const Threads::value_type& each) { return each.second == workingThread(); }
+
+  std::mutex mutex_;
+  Threads threads_;
+};
+
+bool areLayersOpen() { return LayerSource::IdleOnes::all().haveOwn(); }
+
+bool letGoOfLayers() {
+  const KeptError quiet;
+  bool areClosed = true;
+  for (const LayerSource::Shared& layer : LayerSource::IdleOnes::all().takeOwn()) {
+    const auto close = [&] { LayerSource::change(layer, [](LayerSource::State& now) { now.letGo(); }); };
+    if (SUCCEEDED(answer(close))) continue;
+    LayerSource::IdleOnes::all().add(layer);
+    areClosed = false;
+  }
+  return areClosed;
 }
 
 KeptSelection KeptSelection::ofItsOwn() const {
@@ -152,54 +176,46 @@ LayerSource& LayerSource::operator=(const LayerSource& other) {
   return *this;
 }
 
-LayerSource::Known LayerSource::state() const {
-  const std::lock_guard lock(mutex_);
-  return state_;
+LayerSource::Known LayerSource::stateOf(const Shared& current) {
+  const std::lock_guard lock(current->mutex);
+  return current->state;
 }
 
 void LayerSource::put(State state) {
   const Known now = std::make_shared<const State>(std::move(state));
-  while (!replace(this->state(), now)) {
+  while (!replace(current_, this->state(), now)) {
   }
 }
 
 // The state that goes may close files: whoever has it in his hand ends it behind the lock.
-bool LayerSource::replace(const Known& before, const Known& now) {
-  bool isOpened = false;
-  const auto exchange = [&] {
-    const std::lock_guard lock(mutex_);
-    if (state_ != before) return false;
-    isOpened = now->closes && now->table && (now->table != before->table || !before->closes);
-    return state_ = now, true;
-  };
-  if (!exchange()) return false;
-  if (isOpened) {
-    OpenSources& open = openSources();
-    const std::lock_guard lock(open.mutex);
-    open.all[this] = workingThread();
+bool LayerSource::replace(const Shared& current, const Known& before, const Known& now) {
+  {
+    const std::lock_guard lock(current->mutex);
+    if (current->state != before) return false;
+    current->state = now;
   }
+  const bool wasListed = before->closesWhenIdle && before->table == now->table;
+  if (now->closesWhenIdle && now->table && !wasListed) IdleOnes::all().add(current);
   return true;
 }
 
-LayerSource::~LayerSource() {
-  OpenSources& open = openSources();
-  const std::lock_guard lock(open.mutex);
-  open.all.erase(this);
-}
-
-void LayerSource::closeBetweenCalls(bool closes) {
-  after([&](State& now) { now.closes = closes; });
-}
-
 template <class Step>
-LayerSource::Known LayerSource::after(const Step& step) {
+LayerSource::Known LayerSource::change(const Shared& current, const Step& step) {
   for (;;) {
-    const Known before = state();
+    const Known before = stateOf(current);
     State next = *before;
     step(next);
     const Known now = std::make_shared<const State>(std::move(next));
-    if (replace(before, now)) return now;
+    if (replace(current, before, now)) return now;
   }
+}
+template <class Step>
+LayerSource::Known LayerSource::after(const Step& step) {
+  return change(current_, step);
+}
+
+void LayerSource::closeWhenIdle(bool closes) {
+  after([&](State& now) { now.closesWhenIdle = closes; });
 }
 
 void LayerSource::setName(IName* name) {

@@ -53,7 +53,6 @@ class LayerSource {
  public:
   LayerSource() = default;
   LayerSource(const LayerSource& other);
-  ~LayerSource();
   LayerSource& operator=(const LayerSource& other);
 
   ComPtr<IName> name();       // as the data is called now
@@ -78,7 +77,8 @@ class LayerSource {
   std::vector<ComPtr<IName>> linkedNames(qiroDataLink link);
   bool putLinkedName(qiroDataLink link, std::size_t index, IName* name);  // false where there is none
 
-  void closeBetweenCalls(bool closes);
+  // Whether its data is closed between two calls of a script, as that of a tool's layers is (letGoOfLayers).
+  void closeWhenIdle(bool closes);
   ComPtr<ISelectionSet> selection() { return rowsOf(&State::selection); }
   void setSelection(ISelectionSet* selection);
   ComPtr<ISelectionSet> definitionSelection() { return rowsOf(&State::definitionSelection); }
@@ -116,7 +116,7 @@ class LayerSource {
     RecognisesTable recognises;  // the table that was closed
     std::vector<Join> joins;
     std::vector<KeptRelationship> relates;
-    bool closes = false;  // its data between two calls, as layers of tools do
+    bool closesWhenIdle = false;
     KeptSelection selection;
     KeptSelection definitionSelection;
     String definition;
@@ -141,18 +141,32 @@ class LayerSource {
   };
   using Known = std::shared_ptr<const State>;
 
-  Known state() const;
-  void put(State state);
-  bool replace(const Known& before, const Known& now);  // false where it is another one by then
+  // Where the present state is. Who closes the data of idle layers has it in his hand when a layer goes.
+  struct Current {
+    std::mutex mutex = {};
+    Known state = std::make_shared<const State>();
+  };
+  using Shared = std::shared_ptr<Current>;
+  class IdleOnes;
+  friend bool areLayersOpen();
+  friend bool letGoOfLayers();
+
+  static Known stateOf(const Shared& current);
+  static bool replace(const Shared& current, const Known& before,
+                      const Known& now);  // false where it is another one by then
   // Does the step with the present state, and again where another thread has changed that meanwhile.
+  template <class Step>
+  static Known change(const Shared& current, const Step& step);
+
+  Known state() const { return stateOf(current_); }
+  void put(State state);
   template <class Step>
   Known after(const Step& step);
   ComPtr<ISelectionSet> rowsOf(KeptSelection State::*rows);
   HRESULT find(ITable& shown, IQueryFilter* filter, bool justOne, ISelectionSet** found);
   HRESULT openShown(ComPtr<ITable>& table);
 
-  mutable std::mutex mutex_;  // of the pointer
-  Known state_ = std::make_shared<const State>();
+  const Shared current_ = std::make_shared<Current>();
 };
 
 }  // namespace qiro

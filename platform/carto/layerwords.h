@@ -18,9 +18,10 @@ struct ILayerWords : IUnknown {
   virtual HRESULT LetGoOfMemory() = 0;
 };
 
-// Closes the data of all layers that tools have made for this thread, whoever holds them: a script by name, or by a result.
-void letGoOfLayers();
+// Whether layers that tools have made for this thread have their data open, whoever holds them: a script by a name, or a result.
 bool areLayersOpen();
+// Closes it. False where something stood in the way that may be gone soon, as somebody who writes there.
+bool letGoOfLayers();
 
 // Its name goes over to the next one that a tool makes of such data.
 inline bool isMadeByTool(IUnknown* layer) { return !told(layer, &ILayerWords::get_Words).IsEmpty(); }

@@ -10,6 +10,7 @@ import sqlite3
 import subprocess
 import sys
 import tempfile
+import time
 
 import tovask
 
@@ -63,6 +64,9 @@ def obey():
                 tovask.DeleteFeatures_sample(data, f"num >= {first} AND num < {end}")
             elif order == "append":
                 tovask.Append_sample("delivery.gdb/all", data)
+            elif order == "overwrite":
+                tovask.OverwriteOutput = True
+                tovask.CopyFeatures_sample("all.shp", data, f"num >= {first} AND num < {end}")
             else:
                 with tovask.InsertCursor(data) as rows:
                     for number in range(int(first), int(end)):
@@ -369,13 +373,71 @@ def left_loops(place, other):
             rows.release()
 
 
+# What a script has looked at, and holds on to, before nobody touches it for a while.
+def finished_loop(layer):
+    rows = tovask.SearchCursor(layer)
+    return rows, [row for row in rows]
+
+
+def left_with(layer):
+    with tovask.SearchCursor(layer) as rows:
+        return rows, next(rows)
+
+
+def changed_rows(layer):
+    with tovask.UpdateCursor(layer) as rows:
+        for row in rows:
+            row.population = 1
+            rows.UpdateRow(row)
+    return rows
+
+
+def described(layer):
+    return tovask.Describe(layer).ShapeType
+
+
+def listed_fields(layer):
+    return tovask.ListFields(layer)
+
+
+def forked_pool(layer):
+    """Its workers live on, and were forked while a cursor stood there."""
+    rows = tovask.SearchCursor(layer)
+    next(rows)
+    pool = multiprocessing.get_context("fork").Pool(2)
+    pool.map(abs, range(4))
+    rows.release()
+    return pool
+
+
+def idle(place, other):
+    """Who stands idle keeps nobody from writing the data anew that he has looked at by name. A host keeps it open."""
+    if "GP_PIPE_NAME" in os.environ:
+        return
+    for look in finished_loop, left_with, changed_rows, described, listed_fields, forked_pool:
+        data = place.make(look.__name__)
+        tovask.SelectByLocation_sample(data, "INTERSECT", data)
+        held = look(look.__name__)
+        time.sleep(0.5)
+        try:
+            other.does(data, "overwrite 0 5")
+            print(place.name, look.__name__, "finds", count(look.__name__), "rows that it has never selected")
+        except AssertionError as refusal:
+            print(place.name, look.__name__, "keeps others out:", refusal)
+        except tovask.ExecuteError as refusal:
+            if REFUSED not in str(refusal):
+                print(place.name, look.__name__, refusal)
+        if look is forked_pool:
+            held.terminate()
+
+
 if __name__ == "__main__":
     if sys.argv[1] == "other":
         obey()
     else:
         tovask.OverwriteOutput = True
         here, program = Place(sys.argv[1]), OtherProgram()
-        for each in loops, row_in_hand, selections, delivered, partly_selected, pools, asked_within, left_loops:
+        for each in loops, row_in_hand, selections, delivered, partly_selected, pools, asked_within, left_loops, idle:
             if len(sys.argv) < 3 or each.__name__ in sys.argv:
                 each(here, program)
         program.process.kill()

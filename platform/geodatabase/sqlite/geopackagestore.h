@@ -17,7 +17,6 @@
 #include "platform/geodatabase/sqlite/knownfile.h"
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
-#include "platform/geodatabase/sqlite/watch.h"
 #include "platform/geodatabase/store/domainnames.h"
 #include "platform/geodatabase/store/keptcells.h"
 #include "platform/geodatabase/store/replacednames.h"
@@ -25,6 +24,7 @@
 #include "platform/geodatabase/store/tablestates.h"
 #include "platform/os/forks.h"
 #include "platform/os/removedfolder.h"
+#include "platform/os/watch.h"
 #include "platform/os/workingthread.h"
 #include "platform/text/string.h"
 

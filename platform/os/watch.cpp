@@ -1,4 +1,4 @@
-#include "platform/geodatabase/sqlite/watch.h"
+#include "platform/os/watch.h"
 
 #include <signal.h>
 
@@ -13,7 +13,7 @@
 
 #include "platform/os/forks.h"
 
-namespace qiro::store {
+namespace qiro {
 namespace {
 
 constexpr std::chrono::milliseconds kBetweenLooks{50};
@@ -97,4 +97,4 @@ void Watch::end(Watched& watched) {
   known.hasLooked.wait(lock, [&] { return known.inHand != &watched; });
 }
 
-}  // namespace qiro::store
+}  // namespace qiro

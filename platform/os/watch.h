@@ -1,5 +1,5 @@
-// One thread of this process that looks after geodatabases while their callers do something else. A script may stand at a row
-// for days, and meanwhile others want to write there.
+// One thread of this process that looks after what its callers have left for a while. A script may stand at a row for days, and
+// meanwhile others want to write there.
 //
 //   class GeoPackageStore : public Watched { … };
 //   if (Watch::begin(*this)) …                 // from now on `look` is called, until it answers false
@@ -9,7 +9,7 @@
 // file in hand.
 #pragma once
 
-namespace qiro::store {
+namespace qiro {
 
 class Watched {
  public:
@@ -26,4 +26,4 @@ class Watch {
   static void end(Watched& watched);    // waits while it is being looked after
 };
 
-}  // namespace qiro::store
+}  // namespace qiro
