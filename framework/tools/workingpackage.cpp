@@ -1,5 +1,6 @@
 #include "framework/tools/workingpackage.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -87,23 +88,30 @@ timespec changeOf(const fs::path& file) {
   return ::lstat(file.c_str(), &about) == 0 ? about.st_ctim : timespec{};
 }
 
-// The mark of a copy is what was changed last when it was made, and alone in that moment: files have times of a few
-// milliseconds.
-void touchMark(const fs::path& copy) {
-  const fs::path mark = copy / markOf();
+// The mark of a copy says when that was made: from the mark's own time to its last change, which is alone in its moment, as
+// files have times of a few milliseconds.
+void noteMaking(const fs::path& copy, const timespec& began) {
+  const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, began};
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  fs::last_write_time(mark, fs::last_write_time(mark));
+  ::utimensat(AT_FDCWD, (copy / markOf()).c_str(), times, 0);  // a copy without it stays
 }
+// What was changed at any other time is somebody's, also before: clocks are put back, and whole folders moved there.
 bool isAsMade(const fs::path& copy) {
-  const timespec made = changeOf(copy / markOf());
-  const auto isOlder = [&](const fs::directory_entry& entry) {
+  struct stat mark = {};
+  if (::stat((copy / markOf()).c_str(), &mark) != 0) return false;
+  const auto isBefore = [](const timespec& one, const timespec& other) {
+    return std::pair(one.tv_sec, one.tv_nsec) < std::pair(other.tv_sec, other.tv_nsec);
+  };
+  const auto isOfCopy = [&](const fs::directory_entry& entry) {
     std::error_code gone;
     const bool isMark = entry.path() == copy / markOf();
-    if (isMark || entry.is_directory(gone) || isOfReading(entry.path(), entry.file_size(gone))) return true;
+    if (isMark || entry.is_symlink(gone) || entry.is_directory(gone) ||
+        isOfReading(entry.path(), entry.file_size(gone)))
+      return true;
     const timespec changed = changeOf(entry.path());
-    return std::pair(changed.tv_sec, changed.tv_nsec) < std::pair(made.tv_sec, made.tv_nsec);
+    return !isBefore(changed, mark.st_mtim) && isBefore(changed, mark.st_ctim);
   };
-  return std::ranges::all_of(fs::recursive_directory_iterator(copy), isOlder);
+  return std::ranges::all_of(fs::recursive_directory_iterator(copy), isOfCopy);
 }
 
 // What tools have written stays, and what one of them uses. `copies`: how those of the package are called.
@@ -124,8 +132,9 @@ void makeCopy(const fs::path& package, const fs::path& copy) {
   do begun = nameBeside(copy);
   while (fs::exists(begun));  // of a dead process with this one's number
   copyFolder(fromUtf8(package.string()), fromUtf8(begun.string()));
-  makeWritable(begun);
-  touchMark(begun);
+  const timespec began = changeOf(begun / markOf());
+  makeWritable(begun);  // changes each file, which has its time from that
+  noteMaking(begun, began);
   fs::rename(begun, copy, error);
   if (!error) return;
   fs::remove_all(begun);

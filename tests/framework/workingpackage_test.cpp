@@ -64,13 +64,20 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
     EXPECT_EQ(fs::exists(now / "data/lots.csv"), fs::exists(package / "data/lots.csv")) << name;
     before = now;
   }
-  // Of older copies those stay in which somebody has written, and those that are in use.
+  // Of older copies those stay in which somebody has written or put something, and those that are in use.
   const WorkingPackage used = last;
-  for (int rows = 1; rows < 4; ++rows)
-    std::ofstream(package / "data/lots.csv") << std::string(rows, '\n'), copyNow();
+  fs::create_directory(folder.path() / "letters");
+  std::ofstream(folder.path() / "letters/old.txt") << "older than the copy";
+  fs::path with;
+  for (int rows = 1; rows < 5; ++rows) {
+    std::ofstream(package / "data/lots.csv") << std::string(rows, '\n');
+    const fs::path now = copyNow();
+    if (rows == 1) fs::rename(folder.path() / "letters", (with = now) / "letters");
+  }
   EXPECT_TRUE(fs::exists(first / "data/roads.csv"));
   EXPECT_TRUE(fs::exists(before / "writes.txt"));
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "scratch"), fs::directory_iterator()), 3);
+  EXPECT_TRUE(fs::exists(with / "letters/old.txt"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "scratch"), fs::directory_iterator()), 4);
 }
 
 // What fails before the tool begins its own work is told like all else.
