@@ -38,23 +38,31 @@ std::wstring withoutSource(std::wstring_view words, Places places) {
   return told;
 }
 
-// Not in "km/h", "https://" and "here / there".
+// Not in "km/h", "https://", "+/-5", "'/'" and "here / there".
 bool beginsPath(std::wstring_view words, std::size_t at) {
   const wchar_t before = at == 0 ? L' ' : words[at - 1],
                 behind = at + 1 < words.size() ? words[at + 1] : L' ';
-  return words[at] == L'/' && !isLetterOrDigit(before) && std::wstring_view(L"/._-").find(before) == kNone &&
-         behind != L'/' && !isSpace(behind);
+  return words[at] == L'/' && !isLetterOrDigit(before) && std::wstring_view(L"/._-+").find(before) == kNone &&
+         std::wstring_view(L"/'\"").find(behind) == kNone && !isSpace(behind);
+}
+
+// Where a text in quotes ends, which may have apostrophes of its own.
+std::size_t endOfQuoted(std::wstring_view words, std::size_t begin) {
+  const wchar_t quote = words[begin - 1];
+  std::size_t end = words.find(quote, begin);
+  while (end != kNone && end + 1 < words.size() && isLetterOrDigit(words[end + 1]))
+    end = words.find(quote, end + 1);
+  return std::min(end, words.find(L'\n', begin));
 }
 
 // Behind the last folder of a path. Without quotes it may have blanks, too: then its folders are there.
 std::size_t endOfFolders(std::wstring_view words, std::size_t begin) {
   const std::wstring_view before = words.substr(0, begin);
-  const bool isQuoted = before.ends_with(L'\'') || before.ends_with(L'"');
-  std::size_t last =
-      words.substr(0, words.find_first_of(isQuoted ? L"'\"\n" : L" '\"\n,;()", begin)).rfind(L'/');
+  if (before.ends_with(L'\'') || before.ends_with(L'"'))
+    return words.substr(0, endOfQuoted(words, begin)).rfind(L'/') + 1;
+  std::size_t last = words.substr(0, words.find_first_of(L" '\"\n,;()", begin)).rfind(L'/');
   for (std::size_t next = words.find(L'/', begin + 1);
-       !isQuoted && next != kNone && isFolder(words.substr(begin, next - begin));
-       next = words.find(L'/', next + 1))
+       next != kNone && isFolder(words.substr(begin, next - begin)); next = words.find(L'/', next + 1))
     last = std::max(last, next);
   return last + 1;
 }

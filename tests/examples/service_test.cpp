@@ -364,14 +364,15 @@ TEST_F(AskedService, TellsClientsWhyAToolHasFailedAndItsOwnerWhere) {
          "def Find():\n"
          "    owner = tovask.GetParameterAsText(0)\n"
          "    if owner == 'nobody':\n"
-         "        open(os.path.dirname(__file__) + '/town/owners.csv')\n"
+         "        open(os.path.dirname(__file__) + \"/O'Neill/town/owners.csv\")\n"
          "    sqlite3.connect(':memory:').execute(\"select 'pw=secret' where 'a' = '%s'\" % owner)\n"
          "def Ask():\n"
          "    tovask.AddToolbox(__file__)\n"
          "    tovask.Find(tovask.GetParameterAsText(0))  # secret\n";
   for (const std::string tool : {"Find", "Ask"})
-    for (const auto& [owner, reason] : {std::pair("O'Neill", R"(near \"Neill\": syntax error)"),
-                                        std::pair("nobody", "No such file or directory: 'owners.csv'")}) {
+    for (const auto& [owner, reason] :
+         {std::pair("O'Neill", R"(near \"Neill\": syntax error)"),
+          std::pair("nobody", R"(No such file or directory: \"owners.csv\")")}) {
       const std::string told = answerOf("(exec 2> '" + log + "'; " + serving(place + "/garden.pyt/" + tool) +
                                         "curl -sS --data-urlencode \"owner=" + owner + "\" $url/run)");
       EXPECT_NE(told.find(reason), std::string::npos) << told;
