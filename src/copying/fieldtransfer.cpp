@@ -69,6 +69,16 @@ void prepareForText(Variant& value, const FieldMapObject& source, IRow* row) {
     Losses::count(source.sourceFieldName.str(), L"rounded to seconds");
 }
 
+// Beside 640 people, 1.250 are more than a thousand.
+bool mayBeThousands(std::wstring_view text) {
+  constexpr std::size_t group = 3;
+  if (text.starts_with(L'-')) text.remove_prefix(1);
+  const std::size_t point = text.find(L'.');
+  return point != text.npos && point > 0 && point <= group && text.size() == point + 1 + group &&
+         text[0] != L'0' && text.find_first_not_of(L"0123456789") == point &&
+         text.find_first_not_of(L"0123456789", point + 1) == text.npos;
+}
+
 String nameOfCode(ICodedValueDomain& domain, const Variant& value) {
   std::int32_t count = 0;
   check(domain.get_CodeCount(&count));
@@ -233,6 +243,8 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
   if (isReadByField(target, value)) return S_OK;
   Variant changed(value);
   if (FAILED(changed.ChangeType(kind))) return refuse(target, value, row);
+  if (value.vt == VT_BSTR && kind == VT_R8 && mayBeThousands(value.text().view()))
+    Losses::count(source.sourceFieldName.str(), L"read as decimals, and not as thousands");
   // A double would round whole numbers of so many digits.
   const bool isLargeNumber = value.vt == VT_BSTR && kind == VT_R8 && std::fabs(changed.dblVal) >= kAllDigits;
   if (!isLargeNumber || !target.isWhole || FAILED(value.ChangeType(VT_I8))) value = changed;

@@ -249,6 +249,20 @@ TEST_F(WrittenTexts, AreDatesAlsoWhereTheyWereReadAsNumbers) {
   EXPECT_EQ(said(), "2024-07-05T00:00:00.000Z\n");
 }
 
+// 1.250 beside 640 may be people: who appends them to numbers hears what became of them.
+TEST_F(WrittenTexts, ThatMayBeThousandsBecomeDecimalsWithAWord) {
+  createTables("DOUBLE");
+  const RunningMessages running(messages.get());
+  for (const wchar_t* const text : {L"640", L"0.125", L"12.5", L"1234.125"}) EXPECT_OK(put(*texts, text));
+  EXPECT_OK(append());
+  EXPECT_EQ(told(), "");
+  EXPECT_OK(put(*texts, L"1.250"));
+  EXPECT_OK(append());
+  EXPECT_NE(told().find("1 value of 'WORDS' was read as decimals, and not as thousands: in row 5"),
+            std::string::npos)
+      << told();
+}
+
 class WrittenTextsOnServer : public Copies {
  protected:
   Kind kind() const override { return Kind::server; }

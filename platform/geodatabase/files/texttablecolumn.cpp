@@ -15,7 +15,9 @@ bool beginsLetter(char c) { return (c & 0xC0) != 0x80; }
 // To show: as much of it as a message has room for.
 std::string shown(std::string_view value) {
   constexpr std::size_t most = 40;
-  const std::size_t end = std::min(value.find_first_of("\r\n"), most);
+  const auto isControl = [](char c) { return static_cast<unsigned char>(c) < ' ' || c == 0x7F; };
+  const auto visible = static_cast<std::size_t>(std::ranges::find_if(value, isControl) - value.begin());
+  const std::size_t end = std::min(visible, most);
   if (end >= value.size()) return std::string(value);
   std::size_t length = end;
   while (length > 0 && !beginsLetter(value[length])) --length;

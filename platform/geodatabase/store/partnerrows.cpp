@@ -14,6 +14,13 @@
 namespace qiro::store {
 namespace {
 
+// 1.10 is another position than 1.1, and 1.0 the same as 1.
+bool mayBeCounted(std::string_view text) {
+  const std::size_t point = text.find('.');
+  return point != text.npos && text.ends_with('0') && text.find_first_not_of('0', point + 1) != text.npos &&
+         text.find_first_not_of("0123456789.") == text.npos;
+}
+
 // A key in the form in which it is compared: equal keys have the same, however they are stored.
 class Key {
  public:
@@ -23,6 +30,8 @@ class Key {
       case KeyKind::number:
         if (cell.kind == Cell::Kind::integer)
           setWhole(cell.integer);
+        else if (cell.kind == Cell::Kind::text && mayBeCounted(cell.data))
+          setText(cell.data);
         else if (const auto number = cell.kind == Cell::Kind::real ? cell.real : numberIn(cell.data))
           setReal(*number);
         break;

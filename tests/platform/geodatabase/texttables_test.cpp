@@ -190,6 +190,7 @@ TEST_F(TextTables, TellWhyTextsAreNoNumbers) {
       {"id,x|1,3|2,\xE2\x80\x93|3,4", "table.csv: 'x' is text, as '\xE2\x80\x93' is no number."},
       {"x|1|2|3|4|5|6|7|8|9|k. A.", "table.csv: 'x' is text, as 'k. A.' is no number."},
       {"x|1|2|3|4|5|6|7|8|k. A.", ""},
+      {"x|1|2|3|4|5|6|7|8|9|-\x1B[2J", "table.csv: 'x' is text, as '-\xE2\x80\xA6' is no number."},
       {"x;kg|10.30;9,5",
        "table.csv: 'x' is text, as 10.30 has a point, and the table has commas before decimals."},
       {"x;n|1.234;1|567;2", "table.csv: 'x' is text, as 1.234 may be another number, or none."},
@@ -221,6 +222,14 @@ TEST_F(TextTables, AreNamedWhereTheyAreCopiedAsPartOfOthers) {
   Losses ofPoints(L"points", {}, [&](const std::wstring& sentence) { told += toUtf8(sentence) + "\n"; });
   EXPECT_EQ(valuesOf(pointsOf(*first).get(), L"x"), "1.9 1.10");
   EXPECT_EQ(told, "points: 'x' of 'table.csv' is text, as 1.9 and 1.10 may have been counted.\n");
+}
+
+// A list that ends with 1.2 has numbers: they are no partners of 1.10.
+TEST_F(TextTables, FindNoPartnerOfAnotherPosition) {
+  const auto works = tableOf("k,x\n1.10,7\n1.1,8\n1.2,9\n2.0,10\n"),
+             prices = tableOf("k,y\n1.1,3\n1.2,4\n2,5\n", L"other.csv");
+  EXPECT_EQ(valuesOf(joined(*works, *prices).get(), L"other.csv.y"), "- 3 4 5");
+  EXPECT_EQ(valuesOf(joined(*prices, *works).get(), L"table.csv.x"), "8 9 10");
 }
 
 // Joined to another table or with another one joined to it, as by itself.
