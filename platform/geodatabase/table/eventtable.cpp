@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/geodatabase/files/texttablenumber.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/text/numbers.h"
 
@@ -13,6 +14,19 @@ namespace {
 
 constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
 
+// A column that is no column of numbers, as one row has "-", may have coordinates all the same: "8,5" is one. "48,123"
+// may be more than a thousand, and is none.
+double numberIn(std::string_view text) {
+  if (const auto number = qiro::numberIn(text)) return *number;
+  const auto by = [&](DecimalSign sign) {
+    const bool isNumber = !numberBy(sign, text).is(WrittenNumber::kText);
+    return isNumber ? qiro::numberIn(withPoint(text, sign)) : std::nullopt;
+  };
+  const auto byPoint = by(DecimalSign::point), byComma = by(DecimalSign::comma);
+  if (byPoint && byComma) return *byPoint == *byComma ? *byPoint : kNone;
+  return byPoint ? *byPoint : byComma.value_or(kNone);
+}
+
 double numberIn(const Cell& cell) {
   switch (cell.kind) {
     case Cell::Kind::integer:
@@ -20,7 +34,7 @@ double numberIn(const Cell& cell) {
     case Cell::Kind::real:
       return cell.real;
     case Cell::Kind::text:
-      return qiro::numberIn(cell.data).value_or(kNone);
+      return numberIn(cell.data);
     default:
       return kNone;
   }

@@ -232,6 +232,22 @@ TEST_F(TextTables, FindNoPartnerOfAnotherPosition) {
   EXPECT_EQ(valuesOf(joined(*prices, *works).get(), L"table.csv.x"), "8 9 10");
 }
 
+// One row without coordinates makes texts of all others, and takes no place from them.
+TEST_F(TextTables, HavePointsWhereverCoordinatesAreClear) {
+  const auto points = pointsOf(*tableOf("k;x\n8,5;1\n-;2\n3.512.345,5;3\n48,123;4\n0,125;5\n"));
+  const auto around = [](double place) {
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    const WKSEnvelope box{place - 0.01, place - 0.01, place + 0.01, place + 0.01};
+    filter->putref_Geometry(query<IGeometry>(makeEnvelope(box, nullptr)).get());
+    filter->put_SpatialRel(qiroSpatialRelIntersects);
+    return query<IQueryFilter>(filter);
+  };
+  std::string rows;
+  for (const double place : {8.5, 3512345.5, 0.125, 48.123, 48123.0})
+    rows += valuesOf(points.get(), L"x", around(place).get()) + ";";
+  EXPECT_EQ(rows, "1;3;5;;;");
+}
+
 // Joined to another table or with another one joined to it, as by itself.
 TEST_F(TextTables, HaveNoOrderOfDaysAmongTexts) {
   const ComPtr<ITable> other = tableOf("k;y\n1;7\n2;8\n", L"other.csv");
