@@ -1,7 +1,9 @@
 #include "platform/geodatabase/sqlite/domainrules.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "platform/com/varianttext.h"
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -22,10 +24,18 @@ std::string inclusiveColumn(Database& database, const char* side) {
 // Codes and ranges; nothing for what no domain can say.
 std::optional<DomainRecord> readRule(Database& database, const std::wstring& name, qiroFieldType type) {
   const bool isNumber = type <= qiroFieldTypeDouble;
-  const auto valueIn = [&](const Cell& cell) {
-    if (!isNumber || cell.kind != Cell::Kind::text) return valueFromCell(cell, type);
-    const auto number = numberIn(cell.data);
-    return number ? valueFromCell(Cell::of(*number), type) : Variant();
+  // Nothing where the field's type has no such value.
+  const auto valueIn = [&](const Cell& cell) -> Variant {
+    try {
+      if (cell.kind != Cell::Kind::text || type == qiroFieldTypeString) return valueFromCell(cell, type);
+      if (!isNumber)
+        return valueFromCell(StoredValue(Variant(std::wstring_view(fromUtf8(cell.data))), type).cell(), type);
+      if (const auto whole = numberIn<std::int64_t>(cell.data)) return valueFromCell(Cell::of(*whole), type);
+      const auto number = numberIn(cell.data);
+      return number ? valueFromCell(Cell::of(*number), type) : Variant();
+    } catch (const Failure&) {
+      return {};
+    }
   };
   DomainRecord domain;
   domain.name = name;
@@ -58,16 +68,24 @@ struct Said {
   friend bool operator==(const Said&, const Said&) = default;
 };
 
+// As other programs write the value of a cell: with all digits, and no others.
+std::wstring writtenCode(const Cell& cell, qiroFieldType type) {
+  constexpr double kEndOfWholeNumbers = 0x1p63;
+  if (cell.kind == Cell::Kind::integer) return std::to_wstring(cell.integer);
+  if (cell.kind != Cell::Kind::real) return fromUtf8(cell.data);
+  if (std::fabs(cell.real) < kEndOfWholeNumbers && std::trunc(cell.real) == cell.real)
+    return std::to_wstring(static_cast<std::int64_t>(cell.real));
+  return type == qiroFieldTypeSingle ? variant::realText(static_cast<float>(cell.real))
+                                     : variant::realText(cell.real);
+}
+
 // Empty for what GeoPackage has no words for, such as a range of dates.
 std::optional<Said> saidOf(const DomainRecord& domain) {
   bool isWhole = true;
   const auto textOf = [&](const Variant& value) {
     const StoredValue stored(value, domain.fieldType);
-    const Cell& cell = stored.cell();
-    isWhole = isWhole && !cell.isNull();
-    return cell.kind == Cell::Kind::integer ? std::to_wstring(cell.integer)
-           : cell.kind == Cell::Kind::real  ? ToString(cell.real).str()
-                                            : fromUtf8(cell.data);
+    isWhole = isWhole && !stored.cell().isNull();
+    return writtenCode(stored.cell(), domain.fieldType);
   };
   Said said{domain.kind == qiroDTRange, {}};
   if (said.isRange) {
@@ -171,21 +189,6 @@ std::wstring nameThere(GeoPackageStore& store, std::wstring_view table) {
   return find.isNull(0) ? std::wstring(table) : find.text(0);
 }
 
-// Others may have changed the rule that stands for a domain of ours. It is the one of a column that has this domain, and is
-// called after it: "use", or "use_1". Empty where there is none.
-std::wstring changedRule(Database& database, const std::wstring& domain) {
-  Statement each = database.prepare(
-      "SELECT c.constraint_name FROM gpkg_data_columns c JOIN qiro_fields f ON f.table_name = c.table_name AND "
-      "f.column_name = c.column_name WHERE f.domain = ? AND c.constraint_name <> ''");
-  for (each.bind(1, domain); each.step();) {
-    const std::wstring rule = each.text(0);
-    if (!String(rule).StartsWithNoCase(domain)) continue;
-    const std::wstring rest = rule.substr(domain.size());
-    if (rest.empty() || (rest.front() == L'_' && numberIn<int>(toUtf8(rest.substr(1))))) return rule;
-  }
-  return {};
-}
-
 // One that names a rule already keeps it.
 void nameRule(Database& database, const std::wstring& table, const std::wstring& column,
               const std::wstring& rule) {
@@ -200,7 +203,44 @@ void nameRule(Database& database, const std::wstring& table, const std::wstring&
 
 }  // namespace
 
+bool standsFor(std::wstring_view rule, std::wstring_view domain) {
+  if (domain.empty() || !String(rule).StartsWithNoCase(domain)) return false;
+  const std::wstring_view rest = rule.substr(domain.size());
+  return rest.empty() || (rest.front() == L'_' && numberIn<int>(toUtf8(rest.substr(1))));
+}
+
+RulesOfColumns rulesOfColumns(GeoPackageStore& store, std::wstring_view table) {
+  if (!store.isNoted(table) || !hasRules(store)) return {};
+  Statement each = store.database().prepare(
+      "SELECT column_name, constraint_name FROM gpkg_data_columns WHERE constraint_name <> '' AND table_name = " +
+      nameInList("gpkg_data_columns", "?1"));
+  RulesOfColumns rules;
+  for (each.bind(1, table); each.step();) rules.emplace(each.text(0), each.text(1));
+  return rules;
+}
+
+std::wstring standingRule(GeoPackageStore& store, std::wstring_view domain) {
+  if (!hasRules(store) || !store.hasOwnTables()) return {};
+  // Fields are gone through, and columns found by their index, as long as it is their letters that count.
+  Statement each = store.database().prepare(
+      "SELECT c.constraint_name FROM qiro_fields f CROSS JOIN gpkg_data_columns c ON c.table_name = f.table_name AND "
+      "c.column_name = f.column_name WHERE f.domain = ? AND c.constraint_name <> ''");
+  for (each.bind(1, domain); each.step();)
+    if (std::wstring rule = each.text(0); standsFor(rule, domain)) return rule;
+  return {};
+}
+
+bool readCodesThere(Database& database, const std::wstring& rule, DomainRecord& domain) {
+  if (rule.empty()) return false;
+  auto there = readRule(database, rule, domain.fieldType);
+  if (!there) return false;
+  domain.kind = there->kind, domain.codes = std::move(there->codes);
+  domain.minimum = there->minimum, domain.maximum = there->maximum;
+  return true;
+}
+
 ComPtr<IDomain> DomainsThere::of(const FieldInfo& field, const std::wstring& rule) {
+  if (standsFor(rule, nameOfDomain(field.domain.get()))) return field.domain;  // it was read from there
   const auto [known, isNew] = known_.try_emplace({rule, field.type, field.domain.get()});
   if (!isNew) return known->second;
   if (field.domain) {
@@ -222,18 +262,25 @@ void leaveDomainsThere(GeoPackageStore& store, const TableInfo& before, TableInf
   Statement named = database.prepare(
       "SELECT column_name, constraint_name, rowid FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE "
       "AND constraint_name <> ''");
+  const auto hasOurs = [&](const FieldInfo& field) {
+    if (!store.hasOwnTables()) return false;
+    Statement own =
+        database.prepare("SELECT 1 FROM qiro_fields WHERE table_name = ? AND column_name = ? AND domain = ?");
+    return own.bind(1, info.name).bind(2, field.name).bind(3, nameOfDomain(field.domain.get())).step();
+  };
   const auto isOurs = [&](IDomain* domain) {
-    const auto own = store.domains(nameOfDomain(domain));
-    return !own.empty() && recordOf(own.front().get()) == recordOf(domain);
+    const auto known = store.domains(nameOfDomain(domain));
+    return !known.empty() && recordOf(known.front().get()) == recordOf(domain);
   };
   std::vector<std::int64_t> others;
   for (named.bind(1, info.name); named.step();) {
     const std::int32_t at = info.find(named.text(0)), old = before.find(named.text(0));
     if (at < 0 || old < 0) continue;
     FieldInfo& field = info.fields[static_cast<std::size_t>(at)];
+    const ComPtr<IDomain>& domain = before.fields[static_cast<std::size_t>(old)].domain;
+    if (field.domain == domain && (!domain || hasOurs(field))) continue;
     const auto rule = readRule(database, named.text(1), field.type);
     if (!rule) continue;  // ours may stand beside a rule that no domain can say
-    const ComPtr<IDomain>& domain = before.fields[static_cast<std::size_t>(old)].domain;
     const bool isKept = field.domain == domain ||
                         (field.domain && domain && recordOf(field.domain.get()) == recordOf(domain.get()));
     if (!isKept)
@@ -256,21 +303,23 @@ void sayDomainsThere(GeoPackageStore& store, std::wstring_view table, std::span<
     if (!hasDomain(field)) continue;
     const std::wstring name = nameOfDomain(field.domain.get());
     const auto [rule, isNew] = rules.try_emplace(String(name));
-    if (isNew) {
+    if (isNew) rule->second = standingRule(store, name);
+    if (isNew && rule->second.empty()) {
       // Ours is the one of that name, whatever came with the field.
       const auto known = store.domains(name);
       if (!known.empty()) rule->second = neededRule(store, recordOf(known.front().get()));
     }
     if (!rule->second.empty()) nameRule(store.database(), there, field.name, rule->second);
   }
+  store.notesChanged(table, true);  // it may be new, and then nobody reads the lists of the file again
 }
 
 void changeDomainThere(GeoPackageStore& store, const DomainRecord& before, const DomainRecord& now) {
   if (!isForOthers(store)) return;
   Database& database = store.database();
   if (hasRules(store)) {
-    std::wstring rule = ruleOf(store, before);
-    if (rule.empty()) rule = changedRule(database, now.name);
+    std::wstring rule = standingRule(store, now.name);
+    if (rule.empty()) rule = ruleOf(store, before);
     if (!rule.empty() && saidOf(now)) {
       database.prepare("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?")
           .bind(1, rule)

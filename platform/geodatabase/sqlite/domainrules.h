@@ -1,6 +1,7 @@
 // Domains where other programs look for them: GeoPackage has a table for lists of codes and for ranges, called constraints
 // there and rules here, and another one in which columns name theirs. It has no place for the rest of a domain, such as
-// its policies: that stands in tables of ours, and holds as long as both say the same.
+// its policies: that stands in tables of ours. So do the codes, for columns that name no rule and for those that cannot be
+// said there; all others are read from the rule alone.
 #pragma once
 
 #include <map>
@@ -10,6 +11,16 @@
 #include "platform/geodatabase/store/domaincells.h"
 
 namespace qiro::store {
+
+// Whether a rule that a column names is the one of its domain: "use" or "use_1" for "Use". Others may have changed it since,
+// and what it says counts.
+bool standsFor(std::wstring_view rule, std::wstring_view domain);
+using RulesOfColumns = std::map<String, std::wstring, LessNoCase>;
+RulesOfColumns rulesOfColumns(GeoPackageStore& store, std::wstring_view table);
+// One that stands for the domain, of any table; empty where there is none.
+std::wstring standingRule(GeoPackageStore& store, std::wstring_view domain);
+// Takes codes or ends from there; false for a rule that no domain can say, and for none.
+bool readCodesThere(Database& database, const std::wstring& rule, DomainRecord& domain);
 
 // The domains that the columns of one table name there. Each rule is read once for all fields of a type.
 class DomainsThere {

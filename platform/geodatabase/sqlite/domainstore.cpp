@@ -11,26 +11,20 @@ void eraseDomain(Database& database, std::wstring_view name) {
   database.prepare("DELETE FROM qiro_domains WHERE name = ?").bind(1, name).run();
 }
 
-}  // namespace
-
-std::vector<ComPtr<IDomain>> GeoPackageStore::domains(std::wstring_view name) {
-  const auto lock = database_.guard();
-  std::vector<ComPtr<IDomain>> result;
-  if (!hasOwnTables()) return result;
+// All that stands about it in one row: no codes.
+std::vector<DomainRecord> readHeads(Database& database, std::wstring_view name) {
   // The index on the names knows no other letters than A to Z.
   const bool isIndexed = std::ranges::all_of(name, [](wchar_t c) { return c < 0x80; });
   const char* const wanted = name.empty() ? "?1 = ''"
                              : isIndexed  ? "name = ?1"
                                           : "name = ?1 COLLATE qiro_nocase";
-  Statement rows = database_.prepare(
+  Statement rows = database.prepare(
       std::string("SELECT name, description, kind, field_type, merge_policy, split_policy, minimum, maximum "
                   "FROM qiro_domains WHERE ") +
       wanted + " ORDER BY id");
-  Statement codes =
-      database_.prepare("SELECT code, name FROM qiro_domain_codes WHERE domain = ? ORDER BY position");
-  rows.bind(1, name);
-  while (rows.step()) {
-    DomainRecord domain;
+  std::vector<DomainRecord> result;
+  for (rows.bind(1, name); rows.step();) {
+    DomainRecord& domain = result.emplace_back();
     domain.name = rows.text(0);
     domain.description = rows.text(1);
     domain.kind = static_cast<qiroDomainType>(rows.integer(2));
@@ -39,12 +33,43 @@ std::vector<ComPtr<IDomain>> GeoPackageStore::domains(std::wstring_view name) {
     domain.splitPolicy = static_cast<std::int32_t>(rows.integer(5));
     domain.minimum = valueFromCell(rows.cell(6), domain.fieldType);
     domain.maximum = valueFromCell(rows.cell(7), domain.fieldType);
-    codes.bind(1, domain.name);
-    while (codes.step())
-      domain.codes.push_back({valueFromCell(codes.cell(0), domain.fieldType), codes.text(1)});
-    result.push_back(domainOf(domain));
   }
   return result;
+}
+
+void readCodes(Database& database, DomainRecord& domain) {
+  Statement codes =
+      database.prepare("SELECT code, name FROM qiro_domain_codes WHERE domain = ? ORDER BY position");
+  for (codes.bind(1, domain.name); codes.step();)
+    domain.codes.push_back({valueFromCell(codes.cell(0), domain.fieldType), codes.text(1)});
+}
+
+}  // namespace
+
+// What others have made of its codes counts, and then ours are not read.
+ComPtr<IDomain> GeoPackageStore::completed(DomainRecord&& domain, const std::wstring& rule) {
+  if (!readCodesThere(database_, rule.empty() ? standingRule(*this, domain.name) : rule, domain))
+    readCodes(database_, domain);
+  return domainOf(domain);
+}
+
+std::vector<ComPtr<IDomain>> GeoPackageStore::domains(std::wstring_view name) {
+  const auto lock = database_.guard();
+  std::vector<ComPtr<IDomain>> result;
+  if (!hasOwnTables()) return result;
+  for (DomainRecord& domain : readHeads(database_, name)) result.push_back(completed(std::move(domain)));
+  return result;
+}
+
+ComPtr<IDomain> GeoPackageStore::domainAt(std::wstring_view name, const std::wstring& rule) {
+  const auto lock = database_.guard();
+  std::vector<DomainRecord> found = readHeads(database_, name);
+  return found.empty() ? nullptr : completed(std::move(found.front()), rule);
+}
+
+bool GeoPackageStore::hasDomain(std::wstring_view name) {
+  const auto lock = database_.guard();
+  return !name.empty() && hasOwnTables() && !readHeads(database_, name).empty();
 }
 
 std::int32_t GeoPackageStore::putDomain(IDomain* domain, bool replace) {

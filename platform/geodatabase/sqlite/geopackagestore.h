@@ -64,6 +64,8 @@ inline constexpr const char* kReferenceColumns =
     "definition_12_063 FROM gpkg_spatial_ref_sys WHERE srs_id = s.srs_id) FROM (SELECT NULL AS "
     "definition_12_063)), 'undefined'), ''), s.definition)";
 
+struct DomainRecord;
+
 class GeoPackageStore final : public WorkspaceStore,
                               public TableStates,
                               public ReplacedNames,
@@ -101,6 +103,9 @@ class GeoPackageStore final : public WorkspaceStore,
   void rename(std::wstring_view name, qiroDatasetType type, std::wstring_view newName) override;
 
   std::vector<ComPtr<IDomain>> domains(std::wstring_view name) override;
+  // For a column that names this rule, which stands for the domain there; null for none.
+  ComPtr<IDomain> domainAt(std::wstring_view name, const std::wstring& rule);
+  bool hasDomain(std::wstring_view name);
   std::int32_t putDomain(IDomain* domain, bool replace) override;
   void deleteDomain(std::wstring_view name) override;
   bool isNameOfOthers(IDomain* domain) override;
@@ -128,6 +133,7 @@ class GeoPackageStore final : public WorkspaceStore,
   std::vector<Note> notes(std::wstring_view table) override;
   void keepNotes(std::wstring_view table, std::vector<Note>& notes) override;
   bool isNoted(std::wstring_view table);  // whether it may have notes
+  void notesChanged(std::wstring_view table, bool areDocuments);
 
   bool hasTransactions() const override { return true; }
   void begin() override;
@@ -201,6 +207,7 @@ class GeoPackageStore final : public WorkspaceStore,
   ComPtr<ISpatialReference> reference(std::int32_t id, Statement& row, int column);
 
  private:
+  ComPtr<IDomain> completed(DomainRecord&& domain, const std::wstring& rule = {});
   bool look() noexcept override;
   void learnChanges();
   void holdState();
@@ -217,7 +224,6 @@ class GeoPackageStore final : public WorkspaceStore,
   void noteRows();
   void refuseLostRows();
   const std::vector<DatasetInfo>& knownDatasets();
-  void notesChanged(std::wstring_view table, bool areDocuments);
   void keepSchemaInMemory();
   void refuseTakenName(std::wstring_view name);
   bool isDeleted(std::wstring_view table);

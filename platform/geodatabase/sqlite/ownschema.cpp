@@ -28,18 +28,26 @@ bool readOwnTable(TableInfo& info, Statement& row, int column) {
 // The domains of one table's fields: the same name gives the same object, and others are not read.
 class DomainsOfTable {
  public:
-  explicit DomainsOfTable(GeoPackageStore& store) : store_(store) {}
-  ComPtr<IDomain> named(const std::wstring& name) {
+  DomainsOfTable(GeoPackageStore& store, const std::wstring& table) : store_(store), table_(table) {}
+  ComPtr<IDomain> named(const std::wstring& name, const std::wstring& field) {
     if (name.empty()) return nullptr;
-    const auto [known, isNew] = known_.try_emplace(String(name));
-    if (!isNew) return known->second;
-    const std::vector<ComPtr<IDomain>> found = store_.domains(name);
-    return found.empty() ? nullptr : known->second = found.front();
+    const std::wstring& rule = ruleOf(field);
+    const std::wstring standing = standsFor(rule, name) ? rule : std::wstring();
+    const auto [known, isNew] = known_.try_emplace({name, standing});
+    if (isNew) known->second = store_.domainAt(name, standing);
+    return known->second;
   }
 
  private:
+  const std::wstring& ruleOf(const std::wstring& field) {
+    if (!rules_) rules_ = rulesOfColumns(store_, table_);
+    return (*rules_)[String(field)];
+  }
+
   GeoPackageStore& store_;
-  std::map<String, ComPtr<IDomain>, LessNoCase> known_;
+  const std::wstring& table_;
+  std::optional<RulesOfColumns> rules_;
+  std::map<std::pair<std::wstring, std::wstring>, ComPtr<IDomain>> known_;
 };
 
 // Of fields by their places: the type in which their defaults and codes are written, as long as these mean something there.
@@ -109,7 +117,7 @@ bool readOwnFields(GeoPackageStore& store, TableSchema& schema, DomainsOfTable& 
     const auto type = static_cast<qiroFieldType>(rows.integer(kType));
     if (!haveLikeValues(type, field.type)) continue;
     values.emplace(at, type);
-    field.domain = domains.named(rows.text(kDomain));
+    field.domain = domains.named(rows.text(kDomain), field.name);
     field.domainFixed = rows.integer(kDomainFixed);
     const std::wstring& declared = schema.defaults[static_cast<std::size_t>(at)];
     if (rows.isNull(kDeclaredDefault) || rows.text(kDeclaredDefault) == declared)
@@ -134,22 +142,21 @@ void readSubtypes(GeoPackageStore& store, TableInfo& info, DomainsOfTable& domai
     const auto subtype = std::ranges::find(info.subtypes, rules.integer(0), &SubtypeInfo::code);
     const auto type = values.find(info.find(rules.text(1)));
     if (subtype == info.subtypes.end() || type == values.end()) continue;
-    subtype->rules.push_back(
-        {rules.text(1), valueFromCell(rules.cell(2), type->second), domains.named(rules.text(3))});
+    subtype->rules.push_back({rules.text(1), valueFromCell(rules.cell(2), type->second),
+                              domains.named(rules.text(3), rules.text(1))});
   }
 }
 
 // A domain that comes along with a field must be in the workspace before the field names it.
 void bringDomain(GeoPackageStore& store, IDomain* domain) {
   if (!domain) return;
-  const std::wstring name = nameOfDomain(domain);
-  if (store.domains(name).empty()) store.putDomain(domain, false);
+  if (!store.hasDomain(nameOfDomain(domain))) store.putDomain(domain, false);
 }
 
 }  // namespace
 
 void readOwnSchema(GeoPackageStore& store, TableSchema& schema) {
-  DomainsOfTable domains(store);
+  DomainsOfTable domains(store, schema.info.name);
   KnownValues values;
   const bool hasSubtypes = readOwnFields(store, schema, domains, values);
   if (hasSubtypes) readSubtypes(store, schema.info, domains, values);

@@ -353,6 +353,8 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
 StoredValue::StoredValue(const VARIANT& value, qiroFieldType type) {
   FieldInfo field;
   field.type = type;
+  if (type == qiroFieldTypeDouble && value.vt == VT_I8)
+    field.column = ColumnKind::bigInteger;  // with all digits
   cell_ = encodeCell(value, field, {}, 0, bytes_);
 }
 

@@ -207,10 +207,45 @@ TEST_F(DomainsForOthers, ChangeOnBothSides) {
     return count;
   };
   EXPECT_EQ(now(), 2);
-  ASSERT_OK(query<IWorkspaceDomains>(workspace)->AlterDomain(
-      codes(L"Use", {{1, L"wood"}, {2, L"field"}, {3, L"lake"}}).get()));
+  // Who adds one to what the workspace has adds it to both.
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  ComPtr<IDomain> use;
+  ASSERT_OK(domains->get_DomainByName(L"Use", use.out()));
+  ASSERT_OK(query<ICodedValueDomain>(use)->AddCode(Variant(3), L"lake"));
+  ASSERT_OK(domains->AlterDomain(use.get()));
   EXPECT_EQ(now(), 3);
   EXPECT_EQ(read("t"), "A use 1=wood 2=field 3=lake");
+}
+
+// The second table with a domain is made without a new look at the file.
+TEST_F(DomainsForOthers, LeaveAFieldThatGetsNoneOrAnother) {
+  const auto use = codes(L"Use", {{1, L"wood"}}), kind = codes(L"Kind", {{1, L"oak"}});
+  for (const wchar_t* const name : {L"first", L"t"}) {
+    const auto a = makeField(L"A", qiroFieldTypeInteger), b = makeField(L"B", qiroFieldTypeInteger);
+    ASSERT_OK(query<IFieldEdit>(a)->putref_Domain(use.get()));
+    ASSERT_OK(query<IFieldEdit>(b)->putref_Domain(use.get()));
+    createTable(name, makeFields({a, b}));
+  }
+  ASSERT_OK(alter(L"t", L"A", nullptr));
+  ASSERT_OK(alter(L"t", L"B", kind.get()));
+  EXPECT_EQ(read("t"), "B kind 1=oak");
+}
+
+TEST_F(DomainsForOthers, KeepAllDigitsAndStopNobody) {
+  EXPECT_EQ(python(partners(), R"(file = gdal.GetDriverByName('GPKG').Create(F, 0, 0, 0, 0)
+numbers = file.CreateLayer('numbers', None, ogr.wkbNone)
+for name, kind, part, code in (('Large', ogr.OFTInteger64, 0, 9007199254740993), ('Long', ogr.OFTInteger64, 0, 1234567890123456),
+                               ('Single', ogr.OFTReal, ogr.OFSTFloat32, 0.1), ('Day', ogr.OFTDate, 0, '2024/05/01'),
+                               ('Small', ogr.OFTInteger, ogr.OFSTInt16, 100000)):
+    file.AddFieldDomain(ogr.CreateCodedFieldDomain(name + 's', '', kind, part, {code: 'it'}))
+    field = ogr.FieldDefn(name, kind)
+    field.SetSubType(part), field.SetDomainName(name + 's')
+    numbers.CreateField(field))"),
+            "");
+  copyTable(*open(openPartners(), L"numbers"), L"numbers", *workspace);
+  EXPECT_EQ(read("numbers"),
+            "Large larges 9007199254740993=it, Long longs 1234567890123456=it, Single singles 0.1=it, "
+            "Day days 2024-05-01T00:00:00.000Z=it");  // no small number is so large
 }
 
 }  // namespace
