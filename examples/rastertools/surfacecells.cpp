@@ -17,6 +17,15 @@ std::int32_t halfIn(double own, double cell, bool fits) {
   return static_cast<std::int32_t>(std::min(std::ceil(own / cell / 2 - kRounded), kMostLookedAt));
 }
 
+// How many times as long as wide cells are on the ground, or as wide as long.
+double stretch(const raster::Layout& layout) {
+  const raster::CellGrid& grid = layout.grid;
+  const bool isInDegrees = layout.system && layout.system->kind() == CoordinateSystem::Kind::geographic;
+  const double middle = grid.yMax - grid.rows * grid.cellY / 2,
+               width = grid.cellX * (isInDegrees ? std::cos(middle * layout.system->unit()) : 1);
+  return std::max(width / grid.cellY, grid.cellY / width);
+}
+
 ComPtr<IGeoDataset> withoutSeam(IGeoDataset* surface) {
   const auto cells = cellsOf(surface), whole = raster::withoutSeam(cells);
   return whole == cells ? surface : query<IGeoDataset>(rasterOf(whole));
@@ -34,8 +43,14 @@ typename SurfaceCells<Number>::Half SurfaceCells<Number>::halfOf(IGeoDataset* su
   raster::CellGrid columns = there, rows = there;
   columns.yMax = analysis.grid.yMax, columns.cellY = analysis.grid.cellY;
   rows.xMin = analysis.grid.xMin, rows.cellX = analysis.grid.cellX;
-  return {halfIn(there.cellX, analysis.grid.cellX, isSameMap && columns.isAligned(analysis.grid)),
-          halfIn(there.cellY, analysis.grid.cellY, isSameMap && rows.isAligned(analysis.grid)), !isSameMap};
+  Half half{halfIn(there.cellX, analysis.grid.cellX, isSameMap && columns.isAligned(analysis.grid)),
+            halfIn(there.cellY, analysis.grid.cellY, isSameMap && rows.isAligned(analysis.grid)), false};
+  // Further than this from a cell, on a map that is turned, may lie another one than that across its corner.
+  constexpr double kNear = 0.85;
+  const double reach = std::max(half.columns * analysis.grid.cellX / there.cellX,
+                                half.rows * analysis.grid.cellY / there.cellY);
+  half.isTurned = !isSameMap && reach * stretch(own) > kNear;
+  return half;
 }
 
 template <class Number>

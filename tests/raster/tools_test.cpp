@@ -85,6 +85,25 @@ TEST_F(RasterTools, APlaneIsAsSteepInAllCells) {
   }
 }
 
+// Where a cell is missing across a corner, heights there would come from the others alone.
+TEST_F(RasterTools, APlaneIsAsSteepAroundItsGaps) {
+  saveHeights(file("plane.asc"), [](int column, int row) {
+    return column > 11 && column < 16 && row > 6 && row < 10 ? -9999.0 : column * 10.0;
+  });
+  for (const auto& [from, place, to] : {std::tuple("25833", "400000 5800000 400400 5799800", L"32632"),
+                                        {"4326", "13 40 13.00468 39.9982", L"25833"}}) {  // 10 m each
+    run(std::string("gdal_translate -q -ot Float32 -a_srs EPSG:") + from + " -a_ullr " + place + " " +
+        file("plane.asc") + " " + file("plane.tif"));
+    gp.put(L"cellSize", L"2.5"), gp.put(L"outputCoordinateSystem", to);
+    ASSERT_EQ(tool(L"Slope_raster", {L"plane.tif", L"slope.tif"}), S_OK) << messages;
+    std::vector<double> cells = cellsOf("slope.tif");
+    std::erase_if(cells, [](double cell) { return cell < -1e30; });
+    ASSERT_GT(cells.size(), 8000U) << from;
+    EXPECT_NEAR(std::ranges::min(cells), 45, 1) << from;
+    EXPECT_NEAR(std::ranges::max(cells), 45, 1) << from;
+  }
+}
+
 // Where gdaldem knows the slopes of the surface's own cells ours are known, in whatever cells and on whatever map.
 TEST_F(RasterTools, SlopesEndOneCellBesideTheSurface) {
   saveHeights(file("hills.asc"), [](int column, int row) {
