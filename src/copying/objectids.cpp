@@ -9,6 +9,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/foundrows.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/errortext.h"
@@ -84,14 +85,17 @@ HRESULT findIds(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Ids& ids) {
   return S_OK;
 }
 
-// The ids that a search has to be narrowed to, as an argument for fetching them; empty where it has not.
-HRESULT narrowed(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Variant& argument) {
+// The rows that a search has to be narrowed to; null where it has not. Their first one is read later: by then their ids may
+// mean others.
+HRESULT narrowed(ITable* table, IQueryFilter* filter, IFIDSet* idSet, ComPtr<IFIDSet>& rows) {
   const ComPtr<IFIDSet> set = idSet ? ComPtr<IFIDSet>(idSet) : told(filter, &IFilterFIDSet::get_FIDSet);
   if (!set) return S_OK;
-  Ids ids;
-  RETURN_IF_FAILED(findIds(table, withoutSet(filter).get(), set.get(), ids));
-  argument = Variant::array(ids.data(), static_cast<std::int32_t>(ids.size()));
-  return S_OK;
+  return answer([&] {
+    const FoundRows found(table, nullptr);
+    Ids ids;
+    check(findIds(table, withoutSet(filter).get(), set.get(), ids));
+    rows = found.setOf(ids);
+  });
 }
 
 std::int32_t sortOnce(std::int32_t count, std::int32_t* ids) {
@@ -139,13 +143,12 @@ void AddFIDSet2QF(ITable* table, IQueryFilter* filter, IFIDSet* idSet) {
   filter->put_WhereClause((clause + L")").c_str());
 }
 
-// Ids that have no room in an array are the store's to find.
-static HRESULT searchByKeys(ITable* table, IQueryFilter* filter, IFIDSet* idSet, VARIANT_BOOL recycling,
+static HRESULT searchWithin(ITable* table, IQueryFilter* filter, IFIDSet* idSet, VARIANT_BOOL recycling,
                             ICursor** cursor) {
   const auto search =
       filter ? cloneOf(ComPtr<IQueryFilter>(filter)) : create<IQueryFilter>(CLSID_QueryFilter);
   const auto carrier = query<IFilterFIDSet>(search);
-  if (!carrier) return DISP_E_OVERFLOW;
+  if (!carrier) return E_OUTOFMEMORY;
   if (idSet) RETURN_IF_FAILED(carrier->putref_FIDSet(idSet));
   return table->Search(search.get(), recycling, cursor);
 }
@@ -153,28 +156,23 @@ static HRESULT searchByKeys(ITable* table, IQueryFilter* filter, IFIDSet* idSet,
 HRESULT GetTableSearchCursor(ITable* table, IQueryFilter* filter, IFIDSet* idSet, VARIANT_BOOL recycling,
                              ICursor** cursor) {
   if (!table || !cursor) return E_POINTER;
-  Variant ids;
-  const HRESULT found = narrowed(table, filter, idSet, ids);
-  if (found == DISP_E_OVERFLOW) return takeErrorText(), searchByKeys(table, filter, idSet, recycling, cursor);
+  if (idSet && !filter) return searchWithin(table, nullptr, idSet, recycling, cursor);
+  ComPtr<IFIDSet> rows;
+  const HRESULT found = narrowed(table, filter, idSet, rows);
+  // Ids that have no room in a list are the store's to find.
+  if (found == DISP_E_OVERFLOW) return takeErrorText(), searchWithin(table, filter, idSet, recycling, cursor);
   RETURN_IF_FAILED(found);
-  return ids.isEmpty() ? table->Search(filter, recycling, cursor) : table->GetRows(ids, recycling, cursor);
+  return rows ? searchWithin(table, nullptr, rows.get(), recycling, cursor)
+              : table->Search(filter, recycling, cursor);
 }
 
 HRESULT GetFCSearchCursor(IFeatureClass* featureClass, IQueryFilter* filter, IFIDSet* idSet,
                           VARIANT_BOOL recycling, IFeatureCursor** cursor) {
   if (!featureClass || !cursor) return E_POINTER;
-  Variant ids;
+  ComPtr<ICursor> rows;
   const auto table = query<ITable>(featureClass);
-  const HRESULT found = narrowed(table.get(), filter, idSet, ids);
-  if (found == DISP_E_OVERFLOW) {
-    ComPtr<ICursor> rows;
-    takeErrorText();
-    RETURN_IF_FAILED(searchByKeys(table.get(), filter, idSet, recycling, rows.out()));
-    return query<IFeatureCursor>(rows).copyTo(cursor);
-  }
-  RETURN_IF_FAILED(found);
-  return ids.isEmpty() ? featureClass->Search(filter, recycling, cursor)
-                       : featureClass->GetFeatures(ids, recycling, cursor);
+  RETURN_IF_FAILED(GetTableSearchCursor(table.get(), filter, idSet, recycling, rows.out()));
+  return query<IFeatureCursor>(rows).copyTo(cursor);
 }
 
 HRESULT GetTableSearchCursorByID(ITable* table, std::int32_t count, std::int32_t* ids, VARIANT_BOOL recycling,

@@ -162,11 +162,12 @@ HRESULT TableObject::RowCount(IQueryFilter* filter, std::int32_t* count) {
     if (!search.test) {
       search.query.order.clear();
       *count = static_cast<std::int32_t>(store_->count(search.query));
-      return;
+      return search.requireFilling(*this);
     }
     search.query.fields = {search.layout->info->shape};
     const auto reader = store_->read(search.query);
     while (reader->next()) *count += search.passes(*reader);
+    search.requireFilling(*this);
   });
 }
 

@@ -160,6 +160,15 @@ const Case cases[] = {
        return numbers(*rows);
      },
      "refused"},
+    {"new rows are not counted as old ones", growing,
+     [](Jobs& jobs) {
+       const auto chosen = where(L"");
+       std::int32_t rows = 0;
+       EXPECT_OK(query<IFilterFIDSet>(chosen)->putref_FIDSet(idsAlone(*select(jobs, L"NUM < 3")).get()));
+       refill(jobs, 20);
+       return FAILED(jobs.table()->RowCount(chosen.get(), &rows)) ? refusal() : std::to_string(rows);
+     },
+     "refused"},
     {"who changes rows goes on with the new ones, and is told", growing,
      [](Jobs& jobs) { return changeAll(jobs, *jobs.update(L"NUM < 4 OR NUM > 19"), false); },
      "0 gone 212223, told; 21 22 23"},
