@@ -83,7 +83,7 @@ fs::path besideAs(const fs::path& dataset, std::string_view ending) {
 
 // Whoever writes it, a coordinate system begins with what it is: "PROJCS[", "GEOGCRS[", "Projection UTM". Another file of
 // the ending is the project of some program.
-bool isOfOtherPrograms(const fs::path& systemFile) {
+bool isProject(const fs::path& systemFile) {
   constexpr std::string_view kKinds[] = {"PROJECTION", "EPSG", "+PROJ", "+INIT"};
   std::error_code ignored;
   std::string word;
@@ -94,13 +94,22 @@ bool isOfOtherPrograms(const fs::path& systemFile) {
   return !word.ends_with("CS") && !word.ends_with("CRS") && std::ranges::count(kKinds, word) == 0;
 }
 
-// Some headers have a place for the system, and those who read them ask no other file.
-bool isHeaderWithSystem(const fs::path& header) {
-  std::string beginning(4, ' ');
+bool startsLike(const fs::path& file, std::string_view mark) {
+  std::string beginning(mark.size(), ' ');
   std::error_code ignored;
-  return fs::is_regular_file(header, ignored) &&
-         std::ifstream(header).read(beginning.data(), static_cast<std::streamsize>(beginning.size())) &&
-         beginning == "ENVI";
+  return fs::is_regular_file(file, ignored) &&
+         std::ifstream(file).read(beginning.data(), static_cast<std::streamsize>(beginning.size())) &&
+         beginning == mark;
+}
+
+// Some headers have a place for the system, and those who read them ask no other file.
+bool isHeaderWithSystem(const fs::path& header) { return startsLike(header, "ENVI"); }
+
+// Files that only have the ending of one beside data: projects, pictures with a wide range of light, and fonts for drawings.
+bool isOfOtherPrograms(const fs::path& file) {
+  const std::string ending = endingOf(file);
+  return (ending == ".prj" && isProject(file)) || (ending == ".hdr" && startsLike(file, "#?")) ||
+         (ending == ".shx" && startsLike(file, "AutoCAD"));
 }
 
 // A dataset as it would be called in the letters of a file beside it: "A.tif" for "a.tif" and "A.tif.ovr", or "A.tfw".
@@ -144,6 +153,12 @@ std::vector<std::string> othersOfName(const fs::path& dataset) {
   return others;
 }
 
+// Who writes a table of shapes as text puts their system and the types of its columns beside it.
+bool isSystemOfText(const fs::path& dataset, const fs::path& file) {
+  return toldBy(file) == SideFile::system && isThere(besideAs(dataset, ".csvt")) &&
+         (isOfText(formatOf(dataset)) || !neighbour(dataset, isOfText, isThere).empty());
+}
+
 }  // namespace
 
 bool isOfNamesake(const fs::path& dataset, const fs::path& file) {
@@ -165,14 +180,14 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   if (file.stem() != written.stem()) return false;
   const DataFormat& own = formatOf(dataset);
   const SideFile::Told told = toldBy(file);
-  if (told == SideFile::system && isOfOtherPrograms(file)) return true;
+  if (isOfOtherPrograms(file)) return true;
   // What describes a table of texts describes all of that name.
   if (isOfText(own) && !neighbour(written, isOfText, isThere).empty()) return true;
   if (!neighbour(written, readersOf(told), isThere).empty()) return true;
   // More programs read places and systems than are known here.
   const bool isForAnything =
       told == SideFile::place || (told == SideFile::system && !isOfText(own) && !readsSystemFile(dataset));
-  return isForAnything && mayBeOfOthers(othersOfName(dataset), file);
+  return isForAnything && (isSystemOfText(written, file) || mayBeOfOthers(othersOfName(dataset), file));
 }
 
 namespace {
@@ -222,8 +237,10 @@ std::vector<std::string> leftToNobody(const fs::path& dataset, const std::vector
   std::erase_if(others, [&](const std::string& file) { return std::ranges::count(left, file) > 0; });
   if (others.empty()) std::ranges::move(ofOther, std::back_inserter(left));  // that one is gone, too
   std::erase_if(left, [&](const std::string& file) {
-    return (!isNobodyElses(file, dataset) && mayBeOfOthers(others, file)) ||
-           (toldBy(file) == SideFile::system && isOfOtherPrograms(folder / file));
+    // New shapes need the place for their own system.
+    const bool isNeeded = formatOf(dataset).kind != DataFormatKind::features && isSystemOfText(dataset, file);
+    return (!isNobodyElses(file, dataset) && mayBeOfOthers(others, file)) || isNeeded ||
+           isOfOtherPrograms(folder / file);
   });
   return left;
 }
@@ -237,7 +254,7 @@ bool isReadWith(const fs::path& dataset, const fs::path& file) {
   const DataFormat& own = formatOf(dataset);
   const SideFile::Told told = toldBy(file);
   // Of pictures it is known that they bring their system, and of headers it is not believed.
-  if (told == SideFile::system) return own.takesSystem;
+  if (told == SideFile::system) return own.takesSystem || (isOfText(own) && isSystemOfText(dataset, file));
   return told == SideFile::details || (own.reads & told) != 0;
 }
 

@@ -1,6 +1,4 @@
 // Data that is damaged, or gone but for what lay beside it: new data takes its place as if it were whole. GDAL's tools judge.
-#include <functional>
-
 #include "platform/com/answer.h"
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/replacement.h"
@@ -160,20 +158,59 @@ TEST(LeftFiles, OfOtherProgramsStay) {
   const struct {
     const wchar_t *name, *format;
     const char* other;
+    std::string text = "measured";
   } kOthers[] = {
       {L"flut.bil", L"BIL", "flut.prj"},
       {L"flut.tif", L"TIFF", "flut.rrd"},
       {L"flut.tif", L"TIFF", "flut.rde"},
       {L"flut.tif", L"TIFF", "flut.aux"},
+      {L"flut.bil", L"BIL", "flut.hdr", "#?RADIANCE"},  // a picture
   };
-  for (const auto& [name, format, other] : kOthers) {
+  for (const auto& [name, format, other, text] : kOthers) {
     const TemporaryFolder folder;
     const std::string look = std::string("cat ") + other,
-                      before = in(folder, std::string("echo measured > ") + other + "; " + look);
+                      before = in(folder, "echo '" + text + "' > " + other + "; " + look);
     save(folder, name, format);
     EXPECT_EQ(in(folder, look), before) << other;
     EXPECT_NE(in(folder, "gdalinfo " + toUtf8(name)).find("Size is"), std::string::npos) << other;
   }
+}
+
+void makeAsDraft(const Place& place) {
+  NewData made(place, DataKind::features, false);
+  writeSized(made.draft(), DataKind::features, 3);
+  made.keep();
+}
+void makeInPlace(const Place& place) {
+  const auto fields = makeFields({shapeField(qiroGeometryPoint), makeField(L"NUM", qiroFieldTypeInteger)});
+  ComPtr<IFeatureClass> made;
+  check(query<IFeatureWorkspace>(place.workspace())
+            ->CreateFeatureClass(place.name(), fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                 made.out()));
+}
+
+// Drawings have fonts whose names end like the index of shapes.
+TEST(LeftFiles, ThatAreFontsStopNewShapes) {
+  for (const auto make : {&makeAsDraft, &makeInPlace}) {
+    const TemporaryFolder folder;
+    const std::string before = in(folder, "echo 'AutoCAD-86 shapes' > a.shx; cksum *");
+    const Place place = Place::at(folder.file(L"a.shp").c_str(), L"", DataKind::features);
+    EXPECT_TRUE(FAILED(answer([&] { make(place); })));
+    EXPECT_NE(pendingError().find("a.shx' exists already"), std::string::npos);
+    EXPECT_EQ(in(folder, "cksum *"), before);
+  }
+}
+
+// Other programs write tables of shapes as texts: "a.csvt" has the types of the columns, and "a.prj" the system.
+TEST(SystemFiles, OfTextsStayWhenOtherDataOfTheirNameGoes) {
+  const TemporaryFolder folder;
+  in(folder, "printf 'WKT\nPOINT (1 2)\n' > a.csv; echo WKT > a.csvt; echo 'LOCAL_CS[\"here\"]' > a.prj");
+  const std::string look = "cksum a.csv a.csvt a.prj", before = in(folder, look);
+  const Place table = Place::at(folder.file(L"a.dbf").c_str(), L"", DataKind::table);
+  writeSized(table, DataKind::table, 3);
+  EXPECT_OK(query<IDataset>(table.open())->Delete());
+  save(folder, L"a.dat", L"ENVI");
+  EXPECT_EQ(in(folder, look), before);
 }
 
 // "a.prj" belongs to a drawing, or is the project of some program. Where it tells a system that nobody there needs, it goes.
@@ -192,21 +229,8 @@ TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
       {kElsewhere, false, false},
       {std::string(kElsewhere) + "touch a.gpkg a.kml a.csv a.geojson a.pdf a.tbx", false, false},
   };
-  const auto asDraft = [](const Place& place) {
-    NewData made(place, DataKind::features, false);
-    writeSized(made.draft(), DataKind::features, 3);
-    made.keep();
-  };
-  const auto inPlace = [](const Place& place) {
-    const auto fields = makeFields({shapeField(qiroGeometryPoint), makeField(L"NUM", qiroFieldTypeInteger)});
-    ComPtr<IFeatureClass> made;
-    check(query<IFeatureWorkspace>(place.workspace())
-              ->CreateFeatureClass(place.name(), fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
-                                   made.out()));
-  };
   for (const auto& [there, isInTheWay, stays] : kCases) {
-    for (const std::function<void(const Place&)>& make :
-         {std::function<void(const Place&)>(asDraft), std::function<void(const Place&)>(inPlace)}) {
+    for (const auto make : {&makeAsDraft, &makeInPlace}) {
       SCOPED_TRACE(there);
       const TemporaryFolder folder;
       in(folder, there);

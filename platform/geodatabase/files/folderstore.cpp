@@ -272,7 +272,8 @@ class ShapefileFolder final : public FolderStore {
                     L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
     waitForOthers(place);
     refuseTaken(place);
-    if (auto left = leftBeside(place); !left.empty()) AsideFiles::remove(folder(), std::move(left));
+    if (auto left = leftBeside(place, info.shape >= 0); !left.empty())
+      AsideFiles::remove(folder(), std::move(left));
     ShapefileTable::create(place, info);
   }
 
@@ -303,7 +304,7 @@ class ShapefileFolder final : public FolderStore {
   }
   std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
     AsideFiles::Names names = namesOf(base(name));
-    names.old = leftBeside(base(name));
+    names.old = leftBeside(base(name), !endsWith(name, L".dbf"));
     return std::make_unique<AsideFile>(folder(), std::move(names));
   }
 
@@ -455,7 +456,8 @@ class ShapefileFolder final : public FolderStore {
       if (store::isThere(part)) putTwice(toSystemPath(part), renamed.place() / fileNameOf(to + ending));
     }
     std::vector<std::string> old = namesOf(from).old;
-    if (!equalNoCase(from, to)) std::ranges::move(leftBeside(to), std::back_inserter(old));
+    if (!equalNoCase(from, to))
+      std::ranges::move(leftBeside(to, store::isThere(fromUtf8(shapes.string()))), std::back_inserter(old));
     shareSystemFile(target, renamed.place() / target.filename(), old);
     renamed.keepInsteadOf(old, fileNameOf(to + L".dbf"));
   }
@@ -473,8 +475,9 @@ class ShapefileFolder final : public FolderStore {
     return names;
   }
   // What a dataset that is gone has left goes as if the old one lay there.
-  std::vector<std::string> leftBeside(const std::wstring& base) const {
-    return leftToNobody(folder() / fileNameOf(base + L".shp"), namesOf(base).mayCome);
+  std::vector<std::string> leftBeside(const std::wstring& base, bool withShapes) const {
+    return leftToNobody(folder() / fileNameOf(base + (withShapes ? L".shp" : L".dbf")),
+                        namesOf(base).mayCome);
   }
   bool isListed(std::wstring_view name) const override {
     return endsWith(name, L".shp") ||
@@ -547,40 +550,47 @@ class TextFolder final : public FolderStore {
     return std::make_shared<store::TextTable>(file(dataset.name), dataset.name);
   }
   void remove(std::wstring_view name, qiroDatasetType) override {
-    AsideFiles::remove(folder(), filesOf(find(name).name));
+    AsideFiles::remove(folder(), filesOf(find(name).name).old);
   }
   std::unique_ptr<store::AsideDataset> setAside(std::wstring_view name) override {
-    const std::vector<std::string> files = filesOf(find(name).name);
+    const std::vector<std::string> files = filesOf(find(name).name).old;
     return std::make_unique<AsideFile>(folder(), AsideFiles::Names{files, files});
   }
   void rename(std::wstring_view name, qiroDatasetType, std::wstring_view newName) override {
     const FileSystemPath old(find(name).name);
-    const std::vector<std::string> files = filesOf(old.str());
+    const AsideFiles::Names files = filesOf(old.str());
     refuseElsewhere(newName);
     std::wstring renamed(newName);
     if (!isText(renamed)) renamed += old.GetExtension().str();
     if (!MoveFileW(file(old.view()), file(renamed)))
       throw Failure{lastErrorCode(), L"'" + old.str() + L"' cannot be renamed to '" + renamed + L"'."};
-    for (const std::string& part : files | std::views::drop(1)) {
-      const std::filesystem::path table = toSystemPath(file(renamed));
+    const std::filesystem::path table = toSystemPath(file(renamed));
+    std::error_code ignored;
+    const auto bring = [&](const std::string& part, auto move) {
       const auto place =
           std::filesystem::path(table).replace_extension(std::filesystem::path(part).extension());
-      std::error_code ignored;
-      if (canComeBeside(table, place)) std::filesystem::rename(folder() / part, place, ignored);
-    }
+      if (canComeBeside(table, place)) move(folder() / part, place);
+    };
+    for (const std::string& part : files.old | std::views::drop(1))
+      bring(part, [&](const auto& from, const auto& to) { std::filesystem::rename(from, to, ignored); });
+    for (const std::string& part : files.shared)
+      bring(part, [&](const auto& from, const auto& to) { std::filesystem::copy_file(from, to, ignored); });
   }
 
  private:
   static bool isText(std::wstring_view name) { return formatOf(name).kind == DataFormatKind::textTable; }
-  // The table first. What describes another one too stays with that.
-  std::vector<std::string> filesOf(const std::wstring& name) const {
+  // The table first. What describes another one too stays with that, and a renamed table gets its own.
+  AsideFiles::Names filesOf(const std::wstring& name) const {
     const std::filesystem::path table = folder() / fileNameOf(file(name));
-    std::vector<std::string> files = {table.filename()};
+    AsideFiles::Names files{.old = {table.filename()}};
     for (const wchar_t* const ending : formatOf(name).beside) {
       const auto named = std::filesystem::path(table).replace_extension(toUtf8(ending));
       const std::filesystem::path part = toSystemPath(fromUtf8(named.string()));  // in any letters
-      if (store::isThere(fromUtf8(part.string())) && !isReadByOthers(table, part))
-        files.push_back(part.filename());
+      if (!store::isThere(fromUtf8(part.string()))) continue;
+      if (!isReadByOthers(table, part))
+        files.old.push_back(part.filename());
+      else if (isOwnFile(fromUtf8(table.string()), fromUtf8(part.string())) && isReadWith(table, part))
+        files.shared.push_back(part.filename());
     }
     return files;
   }

@@ -255,6 +255,9 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
   std::vector<std::wstring> own;
   for (const wchar_t* const ending : {L".shp", L".shx", L".dbf", L".cpg", L".prj"})
     if (!isReadByOthers(toUtf8(base + L".shp"), toUtf8(base + ending))) own.push_back(base + ending);
+  if (const std::wstring index = partOf(base, L".shx");
+      info.shape >= 0 && isThere(index) && isReadByOthers(toUtf8(base + L".shp"), toUtf8(index)))
+    DraftFiles::refuseToChange(toUtf8(index));
   try {
     if (info.shape >= 0) {
       const ShapeColumn shape =

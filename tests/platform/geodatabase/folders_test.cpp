@@ -523,6 +523,22 @@ TEST_F(Folders, ATextTableIsReadInItsEncoding) {
   EXPECT_FALSE(std::filesystem::exists(folder.path() / "western.cpg"));
 }
 
+// What tells the letters of a table beside it, too, is there under both names.
+TEST_F(Folders, RenamedTextTablesAreReadAsBefore) {
+  std::ofstream(folder.path() / "towns.csv") << "n\nK\xF6ln\n";
+  std::ofstream(folder.path() / "towns.cpg") << "1252";
+  std::ofstream(folder.path() / "towns.dbf");
+  const auto texts = open(CLSID_TextFileWorkspaceFactory, folder.path().wstring());
+  ComPtr<ITable> towns;
+  ASSERT_OK(texts->OpenTable(L"towns.csv", towns.out()));
+  ASSERT_OK(query<IDataset>(towns)->Rename(L"places"));
+  ASSERT_OK(texts->OpenTable(L"places.csv", towns.out()));
+  ComPtr<IRow> row;
+  ASSERT_OK(towns->GetRow(0, row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"n").text().view(), L"K\u00F6ln");
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "towns.cpg"));
+}
+
 // ".cpg" tells the letters of both. Copying "towns.csv" to "towns.dbf" is usual.
 TEST_F(Folders, TextTablesAreReadAsBeforeBesideNewTablesOfTheirName) {
   std::ofstream(folder.path() / "towns.csv") << "n\nK\xF6ln\n";
