@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <sstream>
 #include <thread>
 
@@ -169,6 +171,15 @@ std::vector<String> outputsOf(IArray* parameters, const String& workspace) {
   return outputs;
 }
 
+// Layers, cursors and results go on with data in the copy when their tool has ended. Those of a service end with it.
+void keepForProcess(const fs::path& copy, const std::shared_ptr<const void>& use) {
+  static std::mutex mutex;
+  static auto& all =
+      *new std::map<fs::path, std::shared_ptr<const void>>;  // some go on until the process is gone
+  const std::lock_guard lock(mutex);
+  all.try_emplace(copy, use);
+}
+
 const OfCaller<const String> packageAround;
 
 }  // namespace
@@ -194,6 +205,7 @@ WorkingPackage workingPackage(const String& folder, IGPEnvironmentManager* setti
     use = useFolder(copy, markOf().c_str());
     removeOlderThan(copy, copies);
   }
+  if (use && !ServerRequestScope::current()) keepForProcess(copy, use);
   return {fromUtf8(copy.string()), use};
 }
 

@@ -25,7 +25,7 @@ struct WorkingPackage {
 
 // `folder`: of the toolbox, which is answered for all other packages. The copy is made with the first question. When a file
 // of the package has been changed since, has come or gone, there is another one: others may still work in the old copy. That
-// goes with the next that is made, unless somebody has written there.
+// goes with the next that is made, unless somebody has written there, or a program is left that has used it and is no service.
 WorkingPackage workingPackage(const String& folder, IGPEnvironmentManager* settings);
 
 // By what the settings have for "packageWorkspace".

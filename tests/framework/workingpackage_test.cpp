@@ -2,10 +2,13 @@
 
 #include <fstream>
 #include <functional>
+#include <optional>
 
 #include "platform/com/variantarray.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/utilities.h"
+#include "platform/os/files.h"
+#include "platform/server/environment.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -25,6 +28,7 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
   fs::copy(sampleData("africa.gpkg"), town);
   const auto settings = environments({{L"scratchWorkspace", folder.file(L"scratch").c_str()}});
   WorkingPackage last;
+  std::optional<ServerRequestScope> service;
   const auto copyNow = [&] {
     fs::permissions(package, fs::perms::all & ~(fs::perms::owner_write | fs::perms::group_write |
                                                 fs::perms::others_write));
@@ -64,20 +68,26 @@ TEST(WorkingPackages, HaveWhatThePackageHasNow) {
     EXPECT_EQ(fs::exists(now / "data/lots.csv"), fs::exists(package / "data/lots.csv")) << name;
     before = now;
   }
-  // Of older copies those stay in which somebody has written or put something, and those that are in use.
-  const WorkingPackage used = last;
+  // Older copies stay that programs have used which go on, as these may have layers with the data. Those of services go when
+  // their tools have ended, but for what somebody has written or put there.
+  service.emplace(ServerRequest());
   fs::create_directory(folder.path() / "letters");
   std::ofstream(folder.path() / "letters/old.txt") << "older than the copy";
   fs::path with;
+  WorkingPackage used;
   for (int rows = 1; rows < 5; ++rows) {
     std::ofstream(package / "data/lots.csv") << std::string(rows, '\n');
     const fs::path now = copyNow();
     if (rows == 1) fs::rename(folder.path() / "letters", (with = now) / "letters");
+    if (rows == 2) used = last;
   }
   EXPECT_TRUE(fs::exists(first / "data/roads.csv"));
   EXPECT_TRUE(fs::exists(before / "writes.txt"));
   EXPECT_TRUE(fs::exists(with / "letters/old.txt"));
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "scratch"), fs::directory_iterator()), 4);
+  EXPECT_TRUE(FileExists((used.place + L"/writes.txt").view()));
+  constexpr int kOfProgram = 6, kOfService = 3;
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path() / "scratch"), fs::directory_iterator()),
+            kOfProgram + kOfService);
 }
 
 // What fails before the tool begins its own work is told like all else.
