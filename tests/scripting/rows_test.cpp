@@ -7,6 +7,7 @@
 
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/fieldvalues.h"
@@ -17,6 +18,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "src/scripting/rows/gpenumobject.h"
 #include "tests/scripting/script.h"
+#include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro {
@@ -256,6 +258,22 @@ TEST_F(ScriptRowsOnServer, AreReadAgainWhenOthersCouldChangeThem) {
   rows = Script(Variant());
   EXPECT_EQ(ask("SELECT string_agg(\"NAME\" || \"NUM\", ' ' ORDER BY \"NAME\") FROM points"),
             "p01 p23 p3204");
+}
+
+// The wait ends without words of its own. That it is no feature class was found before, and is no reason.
+TEST_F(ScriptRowsOnServer, TellNothingElseWhenTheirWaitIsCancelled) {
+  ask("CREATE TABLE plain (id int PRIMARY KEY); INSERT INTO plain VALUES (1)");
+  const test::BusyClient other(*onServer, "LOCK TABLE plain IN EXCLUSIVE MODE");
+  const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
+  const RunningTracker running(cancel.get());
+  const std::jthread user([&] {
+    EXPECT_TRUE(
+        test::comesTrue([&] { return ask("SELECT count(*) FROM pg_locks WHERE NOT granted") != "0"; }));
+    cancel->Cancel();
+  });
+  EXPECT_TRUE(FAILED(gp.tryCall(L"UpdateCursor", {path(L"plain")})));
+  const std::string told = test::narrow(gp.thrown().view());
+  EXPECT_TRUE(told.ends_with("cannot be opened.")) << told;
 }
 
 // Somebody may open a cursor and forget it.

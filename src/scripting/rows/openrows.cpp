@@ -17,6 +17,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/layervalues.h"
+#include "platform/text/errortext.h"
 #include "platform/text/stringarray.h"
 #include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
@@ -150,6 +151,7 @@ class Opening {
       if (dataset && !query_.reference) dataset->get_SpatialReference(kind_.reference.out());
     } else {
       RETURN_IF_FAILED(utilities_->DecodeTableView(value, table_.out(), filter_.out()));
+      takeErrorText();  // that it has no features
       if (const auto view = query<IGPTableView>(value)) view->get_FieldInfo(kind_.fieldInfo.out());
     }
     if (query_.reference) kind_.reference = query_.reference;
