@@ -89,7 +89,7 @@ bool isProject(const fs::path& systemFile) {
   std::string word;
   const bool tellsAnything =
       fs::is_regular_file(systemFile, ignored) && std::ifstream(systemFile) >> std::setw(32) >> word;
-  if (!tellsAnything) return false;
+  if (!tellsAnything || word.front() == '\0') return false;  // a power failure leaves zeros
   word = withLetters(word.substr(0, word.find_first_of("[(:=")), std::toupper);
   return !word.ends_with("CS") && !word.ends_with("CRS") && std::ranges::count(kKinds, word) == 0;
 }

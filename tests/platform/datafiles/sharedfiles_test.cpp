@@ -115,13 +115,14 @@ TEST(LeftFiles, ThatNameTheirRasterGoWithIt) {
 // Several programs call their projects so.
 TEST(SystemFiles, AreKnownByWhatTheyTell) {
   const struct {
-    const char* text;
+    std::string text;
     bool isSystem;
   } cases[] = {
       {"PROJCS[\"a\"", true},
       {"  GEOGCRS [\"a\"", true},
       {"Projection    UTM\nZone 33", true},
       {"", true},
+      {std::string(145, '\0'), true},
       {"EPSG:25833", true},
       {"+proj=utm +zone=33", true},
       {"[Project]\nname=a", false},
