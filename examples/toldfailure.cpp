@@ -5,6 +5,7 @@
 
 #include "platform/base/characters.h"
 #include "platform/os/files.h"
+#include "platform/text/string.h"
 
 using namespace qiro;
 
@@ -80,6 +81,8 @@ std::wstring withoutFolders(std::wstring_view words) {
 }  // namespace
 
 std::wstring toldToClient(std::wstring_view words) {
-  return withoutFolders(withoutSource(words, Places::leave));
+  String told(withoutSource(words, Places::leave));
+  told.Replace(L"file:///", L"/");  // addresses of files
+  return withoutFolders(told.view());
 }
 std::wstring withoutSource(std::wstring_view words) { return withoutSource(words, Places::stay); }

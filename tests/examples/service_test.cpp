@@ -364,7 +364,7 @@ TEST_F(AskedService, TellsClientsWhyAToolHasFailedAndItsOwnerWhere) {
          "def Find():\n"
          "    owner = tovask.GetParameterAsText(0)\n"
          "    if owner == 'nobody':\n"
-         "        open(os.path.dirname(__file__) + \"/O'Neill/town/owners.csv\")\n"
+         "        open('file://' + os.path.dirname(__file__) + \"/O'Neill/town/owners.csv\")\n"
          "    sqlite3.connect(':memory:').execute(\"select 'pw=secret' where 'a' = '%s'\" % owner)\n"
          "def Ask():\n"
          "    tovask.AddToolbox(__file__)\n"
