@@ -128,9 +128,6 @@ std::int64_t GeoPackageTable::count(const RowQuery& query) {
   if (query.box) store_->settle();
   return countRows(*this, query);
 }
-bool GeoPackageTable::keepsStates() {
-  return store_->type() == qiroInMemoryWorkspace || store_->database().keepsLog();
-}
 std::optional<std::int64_t> GeoPackageTable::changesOfOthers() {
   const auto lock = store_->database().guard();
   store_->generation();  // looks at the file

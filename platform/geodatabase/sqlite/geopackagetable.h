@@ -28,7 +28,6 @@ class GeoPackageTable final : public TableStore,
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   std::optional<std::int64_t> changesOfOthers() override;
-  bool keepsStates() override;
   bool isSmall() override;
   Box extent() override;
 

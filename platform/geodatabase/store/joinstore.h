@@ -34,7 +34,6 @@ class JoinStore final : public TableStore {
   std::unique_ptr<RowReader> read(const RowQuery& query) override;
   std::int64_t count(const RowQuery& query) override;
   std::optional<std::int64_t> changesOfOthers() override { return first_.table->changesOfOthers(); }
-  bool keepsStates() override { return first_.table->keepsStates(); }
   Box extent() override { return first_.table->extent(); }
   TableStore& first() const { return *first_.table; }
 

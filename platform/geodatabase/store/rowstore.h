@@ -261,8 +261,6 @@ class TableStore {
   virtual std::int64_t count(const RowQuery& query) = 0;
   // Another number as soon as others have written; none where nobody can tell.
   virtual std::optional<std::int64_t> changesOfOthers() { return {}; }
-  // Whether a reader that stands at a row keeps the state in which he began, and stops nobody.
-  virtual bool keepsStates() { return false; }
   // Whether it has few rows; false when that cannot be told at once.
   static constexpr std::uint32_t kFewRows = 1000;
   virtual bool isSmall() { return false; }
