@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "platform/geodatabase/sqlite/rowaccess.h"
 #include "platform/geodatabase/sqlite/shapefitter.h"
@@ -102,11 +103,35 @@ std::int64_t GeoPackageTable::filling() {
   const auto lock = store_->database().guard();
   return store_->markedFilling(schema()->info.name) + countedFilling().number();
 }
-// By its entry, whatever it is called.
 const CountedFilling& GeoPackageTable::countedFilling() {
-  if (!countedFilling_)
-    countedFilling_.emplace(*store_, opened_->entry == 0 ? name_ : L"/" + std::to_wstring(opened_->entry));
+  if (!countedFilling_) countedFilling_.emplace(*store_, nameInCounts());
   return *countedFilling_;
+}
+std::atomic<std::int64_t>& GeoPackageTable::lastDeleted() {
+  if (!lastDeleted_) lastDeleted_ = &lastDeletedIn(*store_, nameInCounts());
+  return *lastDeleted_;
+}
+// By its entry, whatever it is called.
+std::wstring GeoPackageTable::nameInCounts() const {
+  return opened_->entry == 0 ? name_ : L"/" + std::to_wstring(opened_->entry);
+}
+
+std::optional<std::int64_t> GeoPackageTable::idBehindDeleted(const TableSchema& schema, std::int64_t last) {
+  const std::int64_t deleted = lastDeleted();
+  const bool mayComeAgain =
+      deleted > 0 && deleted >= last && deleted < std::numeric_limits<std::int64_t>::max();
+  if (!mayComeAgain || schema.info.oid < 0 || schema.isView) return {};
+  Database& database = store_->database();
+  std::optional<bool>& givesAgain = *schema.givesIdsAgain;
+  if (!givesAgain) {
+    Statement counted = database.prepare(
+        "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND lower(name) = lower(?) AND "
+        "sql LIKE '%AUTOINCREMENT%'");
+    givesAgain = !counted.bind(1, Cell::text(schema.name)).step();
+  }
+  if (!*givesAgain) return {};
+  database.writeHeldRows();
+  return store::lastRow(database, schema) > deleted ? std::nullopt : std::optional(deleted + 1);
 }
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
@@ -233,6 +258,7 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   } else {
     erase();
   }
+  if (const std::int64_t last = std::ranges::max(ids); last > lastDeleted()) lastDeleted() = last;
   noteChange({});
 }
 

@@ -82,6 +82,7 @@ class Writer final : public RowWriter, public HeldRows {
       followTable(table_->schemaOfRows());
       generation_ = table_->store().generationOfWriters();
     }
+    if (!id) id = table_->idBehindDeleted(*schema_, lastId_);
     if (fills_) leaveToTable(row);
     const Box box = takeValues(row, id);
     if (database_.holds(*this) && follows(id)) return insertLater(id.value_or(lastId_ + 1), box);

@@ -36,6 +36,8 @@ struct TableSchema {
       std::make_shared<std::optional<std::vector<IndexInfo>>>();
   // Whether a trigger says RAISE(FAIL), once somebody has asked for that.
   std::shared_ptr<std::optional<bool>> keepsRefused = std::make_shared<std::optional<bool>>();
+  // Whether SQLite gives the greatest id again once its row is gone, as without AUTOINCREMENT.
+  std::shared_ptr<std::optional<bool>> givesIdsAgain = std::make_shared<std::optional<bool>>();
 
   // A table keeps its entry and what numbers its rows as long as it lives, whatever is done to it.
   bool isSameTable(const TableSchema& other) const { return entry == other.entry && key == other.key; }

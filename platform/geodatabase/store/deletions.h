@@ -15,6 +15,10 @@ namespace qiro::store {
 using DeletionCount = std::atomic<std::uint32_t>;
 DeletionCount& deletionsIn(const WorkspaceStore& workspace, const std::wstring& table);
 
+// The greatest id that they have deleted from a table, 0 for none: selections may have it still. Two tables may have one
+// number here, too: then one of them gives greater ids than it must.
+std::atomic<std::int64_t>& lastDeletedIn(const WorkspaceStore& workspace, const std::wstring& table);
+
 // How the same processes have filled a table anew that has no place to say so (GrowingTable::filling).
 class CountedFilling {
  public:

@@ -70,7 +70,8 @@ void Search::keepTo(const SortedIds& ids) {
 }
 
 void Search::requireFilling(TableObject& table) const {
-  if (filling && *filling != fillingOf(table)) store::refuseReplacedRows(layout->info->name);
+  const bool areOthers = filling && (*filling != fillingOf(table) || !table.store().isInPlace());
+  if (areOthers) store::refuseReplacedRows(layout->info->name);
 }
 
 bool Search::passes(store::RowReader& reader) const {

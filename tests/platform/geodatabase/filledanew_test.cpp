@@ -3,6 +3,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/renewedrows.h"
+#include "platform/os/utf8.h"
 #include "tests/support/sharedjobs.h"
 
 namespace qiro::test {
@@ -98,6 +99,16 @@ struct Case {
   const char* result;
 };
 const Case cases[] = {
+    // The first one: from then on the other program counts in the same memory.
+    {"between the opening of a search and its first row, where nothing is marked", ofOthers,
+     [](Jobs& jobs) {
+       ComPtr<ICursor> rows;
+       jobs.set(L"VAL", 5, L"");  // all values of the new rows are others
+       EXPECT_OK(select(jobs, L"NUM < 3")->Search(nullptr, VARIANT_FALSE, rows.out()));
+       jobs.elsewhere(refill, 20);
+       return numbers(*rows);
+     },
+     "refused"},
     {"selected rows, when others fill their table anew", ofOurs,
      [](Jobs& jobs) {
        const auto rows = select(jobs, L"NUM < 3");
@@ -223,6 +234,22 @@ TEST_P(FilledAnew, TablesKeepTheirNewRowsFromWhoMeansOldOnes) {
     SCOPED_TRACE(each.what);
     Jobs jobs(GetParam());
     EXPECT_EQ(each.run(jobs), each.result);
+  }
+}
+
+// SQLite itself would: the greatest id is free again, unless the table says AUTOINCREMENT.
+TEST(TablesOfOthers, GiveNewRowsNoIdsOfDeletedOnes) {
+  Jobs jobs(ofOthers);
+  BString path;
+  EXPECT_OK(jobs.workspace()->get_PathName(path.out()));
+  askSqlite(toUtf8(path.view()),
+            "PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = replace(sql, 'AUTOINCREMENT', '') "
+            "WHERE name = 'jobs'; PRAGMA writable_schema = RESET; CREATE TABLE other (a); DROP TABLE other");
+  for (const wchar_t* const gone : {L"NUM > 8", L""}) {
+    const auto rows = select(jobs, L"NUM > 7");
+    EXPECT_OK(jobs.table()->DeleteSearchedRows(where(gone).get()));
+    jobs.add(20);
+    EXPECT_EQ(found(*rows), *gone ? "8" : "");
   }
 }
 

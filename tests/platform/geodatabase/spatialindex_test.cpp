@@ -11,13 +11,16 @@ namespace {
 
 class SpatialIndexes : public Geodatabase {
  protected:
-  void insert(int count) {
+  void insert(int count, std::int32_t firstId = 0) {
     ComPtr<ICursor> cursor;
     ComPtr<IRowBuffer> row;
     ASSERT_OK(table->CreateRowBuffer(row.out()));
     ASSERT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
     for (int i = 0; i < count; ++i) {
       place(*row, i % 10 != 0);
+      if (firstId > 0) {
+        ASSERT_OK(query<IRowBufferDirect>(row)->put_ObjectID(firstId + i));
+      }
       ASSERT_OK(cursor->InsertRow(row.get(), nullptr));
     }
     ASSERT_OK(cursor->Flush());
@@ -170,7 +173,7 @@ TEST_F(SpatialIndexes, KnowNewRowsByTheIdsOfOldOnes) {
   ASSERT_OK(table->Update(last.get(), VARIANT_TRUE, cursor.out()));
   while (cursor->NextRow(row.out()) == S_OK) ASSERT_OK(cursor->DeleteRow());
   ASSERT_OK(cursor->Flush());
-  insert(500);
+  insert(500, 2501);
   ASSERT_OK(transaction->CommitTransaction());
   EXPECT_EQ(ask("SELECT max(OBJECTID) FROM points"), "3000");
   expectIndexOfRows("in the end");
