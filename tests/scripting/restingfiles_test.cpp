@@ -140,6 +140,12 @@ const Case kCases[] = {
      Drive::local,
      {"nora adds 1", "nora looks", "ann adds 2", "nora looks", "nora adds 1", "bob stores 3", "bob leaves",
       "nora looks", "nora adds 1", "ann copies", "nora leaves", "rests 408"}},
+    // Plain SQLite would take the log away under it, as it has lost its lock on the file.
+    {"ANotebookDoesSoWhereItKeepsALog",
+     Drive::local,
+     {"$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "nora looks", "nora adds 1", "nora looks",
+      "bob counts 401", "nora adds 1", "nora looks", "ann adds 2", "nora adds 1", "bob counts 405",
+      "nora leaves", "ann adds 1", kLogEnds, "rests 406"}},
     {"AnotherProgramStaysInItsReadAndIsNamed",
      Drive::local,
      {"nora reads", "eve is kept out", "eve leaves", "bob counts 400", "nora leaves", "rests 400",

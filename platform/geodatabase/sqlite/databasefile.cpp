@@ -81,6 +81,7 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
 
 // Who commits without a log needs the file for himself. SQLite would keep new readers out from its first attempt on until the
 // transaction ends. Here it does not try as long as somebody reads, and who waits keeps them out for a while (awaitOthers).
+// With a log only its last user asks for the file, to end the log.
 int lockDatabase(sqlite3_file* file, int level) {
   auto& database = of<DatabaseFile>(file);
   FileUsers& users = *database.users;
@@ -89,7 +90,8 @@ int lockDatabase(sqlite3_file* file, int level) {
   if (before == SQLITE_LOCK_NONE || level == SQLITE_LOCK_EXCLUSIVE) {
     const auto gate = users.gate();
     const bool isRead =
-        level == SQLITE_LOCK_EXCLUSIVE && (users.isReadBy(1) || isReadElsewhere(database.number));
+        level == SQLITE_LOCK_EXCLUSIVE && (users.isReadBy(1) || isReadElsewhere(database.number) ||
+                                           (database.hasLog && isLogUsedElsewhere(database.name)));
     const bool mayTry = level == SQLITE_LOCK_EXCLUSIVE ? !isRead : !users.isKeptOut(file);
     if (mayTry) result = database.system.xLock(file, level);
     if (result == SQLITE_OK && before == SQLITE_LOCK_NONE) users.enters();

@@ -237,6 +237,17 @@ bool isWaitedFor(const FileNumber& database) {
   return opening && ::fcntl(opening->file, F_GETLK, &pending) == 0 && pending.l_type != F_UNLCK;
 }
 
+bool isLogUsedElsewhere(const std::string& database) {
+  constexpr Bytes kInUse = {128, 1};  // all who use the log share it
+  const std::string index = database + "-shm";
+  const auto isTaken = [&](int file) { return askForBytes(file, kInUse).answer == ByteLock::taken; };
+  if (const auto opening = openingOf(numberOfFile(index))) return isTaken(opening->file);
+  const int file = ::open(index.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool isUsed = file >= 0 && isTaken(file);
+  if (file >= 0) ::close(file);
+  return isUsed;
+}
+
 void keepReadersOut(const FileNumber& database, bool areKeptOut) {
   const auto opening = openingOf(database);
   if (!opening || opening->keepsReadersOut == areKeptOut) return;

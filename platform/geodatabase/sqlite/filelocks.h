@@ -28,4 +28,8 @@ bool isReadElsewhere(const FileNumber& database);  // by other processes
 void keepReadersOut(const FileNumber& database, bool areKeptOut);
 bool isWaitedFor(const FileNumber& database);
 
+// Whether another process has the log of a database open. One that has read the database as a file has lost its lock there, and
+// only the index of the log still knows of it.
+bool isLogUsedElsewhere(const std::string& database);
+
 }  // namespace qiro::store

@@ -7,6 +7,8 @@
 #include <memory>
 #include <string>
 
+#include "platform/geodatabase/sqlite/filelocks.h"
+
 namespace qiro::store {
 namespace {
 
@@ -22,12 +24,13 @@ bool hasLogInHead(sqlite3_file& file, const sqlite3_io_methods& system) {
 bool hasUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
   struct stat log {};
   return ::stat((name + "-wal").c_str(), &log) == 0 && ::access((name + "-journal").c_str(), F_OK) != 0 &&
-         (log.st_size == 0 || !hasLogInHead(file, system));
+         (!hasLogInHead(file, system) || (log.st_size == 0 && !isLogUsedElsewhere(name)));
 }
 
 // For who has the file for himself alone, a log needs no shared memory. He has it as soon as he reads. The index that others
 // have left goes before the log: nobody would look for it later.
 void takeLogAway(const std::string& name) {
+  if (isLogUsedElsewhere(name)) return;
   sqlite3* opened = nullptr;
   sqlite3_open_v2(name.c_str(), &opened, SQLITE_OPEN_READWRITE, sqlite3_vfs_find(nullptr)->zName);
   const std::unique_ptr<sqlite3, int (*)(sqlite3*)> alone(opened, sqlite3_close);
