@@ -4,7 +4,8 @@
 //   const OneState look;          // around the questions that belong together, as a script's call
 //   const OneState none(false);   // within it, for who goes on for long, as a tool's run
 //
-// Others can commit nothing there meanwhile, and wait. So it also ends where its own thread begins to write.
+// Others can commit nothing there meanwhile, and wait. So it also ends where its own thread begins to write, and goes on with a
+// newer state once it has kept others waiting for two seconds.
 #pragma once
 
 #include <memory>

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 #include <set>
 
@@ -259,6 +260,7 @@ class GeoPackageStore final : public WorkspaceStore,
   std::uint64_t begun_ = 0;
   ThreadNumber lastWriter_;  // who was told of a failure
   std::uint64_t generation_ = 1;
+  std::chrono::steady_clock::time_point looksSince_;
   std::vector<std::shared_ptr<Pending>> pending_;
   std::vector<OpenReader*> readers_;
   struct KnownReference {

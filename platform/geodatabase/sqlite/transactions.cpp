@@ -13,6 +13,8 @@ namespace {
 using namespace std::chrono_literals;
 // A reader of another thread that does not come to its next row keeps what it holds.
 constexpr auto patienceWithReaders = 1s;
+// So long others wait for a call that looks. It may go on for minutes, for a server or because it waits for them itself.
+constexpr auto longestLook = 2s;
 
 }  // namespace
 
@@ -114,8 +116,11 @@ void GeoPackageStore::lookAfterReaders() {
 bool GeoPackageStore::look() noexcept {
   const Lock lock = database_.tryGuard();
   if (!lock || database_.inTransaction()) return true;
-  if (database_.isAwaited()) letReadersGo();
-  return isRead();
+  if (database_.isAwaited()) {
+    letReadersGo();
+    if (std::chrono::steady_clock::now() - looksSince_ > longestLook) leaveState();
+  }
+  return isRead() || database_.isLooking();
 }
 
 // All readers of a connection read one state.
@@ -314,6 +319,8 @@ void GeoPackageStore::holdState() {
     return;
   noteState();
   database_.beginLook();
+  looksSince_ = std::chrono::steady_clock::now();
+  lookAfterReaders();
   OneState::keep({this, [store = weak_from_this()](void*) {
                     if (const auto held = store.lock()) held->leaveState();
                   }});

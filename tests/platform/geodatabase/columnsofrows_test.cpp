@@ -7,6 +7,7 @@
 #include "platform/geodatabase/onestate.h"
 #include "platform/geodatabase/store/onecall.h"
 #include "platform/geodatabase/transaction.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -190,6 +191,19 @@ TEST_F(ColumnsOfTables, StayAsTheyAreInALook) {
   others.join();
   ASSERT_OK(table->FindField(L"OWNER", &owner));
   EXPECT_NE(owner, before);
+}
+
+// A call may wait for a server meanwhile, or for others who look at what it writes.
+TEST_F(ColumnsOfTables, AreChangedInALookThatGoesOnForLong) {
+  const auto table = make(*features, {makeField(L"OWNER", qiroFieldTypeString, 20),
+                                      makeField(L"STREET", qiroFieldTypeString, 20)});
+  std::atomic<bool> isChanged = false;
+  std::int32_t owner = -1;
+  std::optional<OneState> look(std::in_place);
+  ASSERT_OK(table->FindField(L"OWNER", &owner));
+  std::jthread others([&] { othersChange(Change::otherOrder), isChanged = true; });
+  EXPECT_TRUE(comesTrue([&] { return isChanged.load(); }));
+  look.reset();
 }
 
 // Fields that the caller has added and taken back by himself are no change of others.
