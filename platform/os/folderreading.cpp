@@ -1,7 +1,6 @@
 #include "platform/os/folderreading.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include "platform/os/descriptor.h"
 

@@ -2,14 +2,12 @@
 
 #include <signal.h>
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
 #include <system_error>
 #include <thread>
-#include <utility>
 
 #include "platform/os/forks.h"
 

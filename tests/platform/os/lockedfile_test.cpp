@@ -14,6 +14,7 @@
 #include "platform/os/fileturn.h"
 #include "platform/os/folderreading.h"
 #include "platform/os/hiddenfolder.h"
+#include "platform/os/usedfolder.h"
 #include "tests/support/environment.h"
 #include "tests/support/killedchild.h"
 
@@ -47,6 +48,13 @@ TEST(LockedFiles, BelongToWhoHasLockedThem) {
       {"a folder that is read",
        [](const auto& folder) { return std::make_shared<FolderReading>(std::filesystem::path(folder)); },
        [](const auto& folder) { return !FolderReading::isGoingOn(folder); }},
+      {"a folder that is used",
+       [](const auto& folder) { return std::const_pointer_cast<void>(useFolder(folder, "file")); },
+       [](const auto& folder) {
+         bool isUnused = false;
+         removeUnused(folder, "file", [&] { return isUnused = true, false; });
+         return isUnused;
+       }},
       {"a folder that is filled",
        [](const auto& folder) { return std::make_shared<BegunFolder>(std::filesystem::path(folder)); },
        [](const auto& folder) {
