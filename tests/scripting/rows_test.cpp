@@ -267,8 +267,7 @@ TEST_F(ScriptRowsOnServer, TellNothingElseWhenTheirWaitIsCancelled) {
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   const RunningTracker running(cancel.get());
   const std::jthread user([&] {
-    EXPECT_TRUE(
-        test::comesTrue([&] { return ask("SELECT count(*) FROM pg_locks WHERE NOT granted") != "0"; }));
+    EXPECT_TRUE(test::comesTrue([&] { return other.isAwaited(); }));
     cancel->Cancel();
   });
   EXPECT_TRUE(FAILED(gp.tryCall(L"UpdateCursor", {path(L"plain")})));

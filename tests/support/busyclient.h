@@ -34,6 +34,13 @@ class BusyClient {
     session_.get();
   }
 
+  // Whether somebody waits for a lock by now, in this database: other tests have theirs on the same server.
+  bool isAwaited() const {
+    return database_.ask(
+               "SELECT count(*) > 0 FROM pg_stat_activity WHERE wait_event_type = 'Lock' AND "
+               "datname = current_database()") == "t";
+  }
+
   // Whether a statement of any client has come to its pg_sleep().
   static bool isAsleep(const ServerDatabase& database) {
     return database.ask("SELECT count(*) > 0 " + kSleepers) == "t";

@@ -315,7 +315,7 @@ TEST_F(RowsOnServer, StayWhenALaterCallIsCancelled) {
   const auto cancel = create<ITrackCancel>(CLSID_TrackCancel);
   const RunningTracker later(cancel.get());
   const std::jthread user([&] {
-    EXPECT_TRUE(comesTrue([&] { return ask("SELECT count(*) FROM pg_locks WHERE NOT granted") != "0"; }));
+    EXPECT_TRUE(comesTrue([&] { return other.isAwaited(); }));
     cancel->Cancel();
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     other.end();
