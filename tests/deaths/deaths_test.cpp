@@ -35,9 +35,6 @@ class Deaths : public OfEveryKind<Geodatabase> {
  protected:
   using Clock = std::chrono::steady_clock;
   using Seconds = std::chrono::duration<double>;
-  static double argument(std::size_t at, const char* otherwise) {
-    return std::atof(at < programArguments.size() ? programArguments[at].c_str() : otherwise);
-  }
 
   Place place(const std::wstring& name) const { return Place::at(path(name).c_str(), L"", DataKind::table); }
 
@@ -263,7 +260,7 @@ class Deaths : public OfEveryKind<Geodatabase> {
 INSTANTIATE_FOR_KINDS(Deaths);
 
 TEST_P(Deaths, TakeNobodysData) {
-  const auto seed = static_cast<unsigned>(argument(1, "1"));
+  const auto seed = static_cast<unsigned>(argument(1, 1));
   std::mt19937 chance(seed);
   const auto upTo = [&](double most) { return std::uniform_real_distribution(0.0, most)(chance); };
 
@@ -274,7 +271,7 @@ TEST_P(Deaths, TakeNobodysData) {
   expectNothingElse(look());
 
   int deaths = 0;
-  for (const auto end = Clock::now() + Seconds(argument(0, "5")); Clock::now() < end; ++deaths) {
+  for (const auto end = Clock::now() + Seconds(argument(0, 5)); Clock::now() < end; ++deaths) {
     const Seconds after(upTo(1.5 * whole.count())), tidying(upTo(1) < 0.3 ? upTo(0.05) : 0);
     auto others = static_cast<Others>(chance() % 4);
     if (onServer && others == Others::edit) others = Others::idle;  // the table stays the run's there
@@ -290,7 +287,7 @@ TEST_P(Deaths, TakeNobodysData) {
 }
 
 TEST_P(Deaths, LeaveTheStepsThatHaveSucceeded) {
-  std::mt19937 chance(static_cast<unsigned>(argument(1, "1")));
+  std::mt19937 chance(static_cast<unsigned>(argument(1, 1)));
   const std::filesystem::path succeeded = folder.path() / "succeeded";
   const auto makeOld = [&] {
     for (int step = 0; step < kSteps; ++step) fill(placeOfStep(step), L"old");
@@ -303,7 +300,7 @@ TEST_P(Deaths, LeaveTheStepsThatHaveSucceeded) {
   for (int step = 0; step < kSteps; ++step) query<IDataset>(placeOfStep(step).open())->Delete();
 
   int deaths = 0;
-  for (const auto end = Clock::now() + Seconds(argument(0, "5")); Clock::now() < end; ++deaths) {
+  for (const auto end = Clock::now() + Seconds(argument(0, 5)); Clock::now() < end; ++deaths) {
     makeOld();
     killed([&] { runSteps(succeeded); }, Seconds(std::uniform_real_distribution(0.0, whole.count())(chance)));
     openWorkspace(), list();

@@ -1,5 +1,5 @@
-// Many programs store rows in one geodatabase, ours and others, and are killed at any moment. Each row that somebody was told as
-// stored is there.
+// Many programs store rows in one geodatabase, ours and others, and are killed at any moment. Each row that somebody was
+// told as stored is there.
 //
 //   deaths_tests --gtest_filter=Users.* SECONDS SEED      3 seconds, when nothing is said
 #include <signal.h>
@@ -22,9 +22,6 @@ namespace {
 
 class Users : public Geodatabase {
  protected:
-  static double argument(std::size_t at, double otherwise) {
-    return at < programArguments.size() ? std::atof(programArguments[at].c_str()) : otherwise;
-  }
   std::filesystem::path told() const { return folder.path() / "told"; }
 
   // Every third one is SQLite alone.

@@ -232,13 +232,10 @@ Case OtherMaps::make(unsigned seed) {
 }
 
 TEST_F(OtherMaps, HaveTheCellsThatGdalPutsThere) {
-  const auto argument = [](std::size_t at, int otherwise) {
-    return at < programArguments.size() ? std::atoi(programArguments[at].c_str()) : otherwise;
-  };
-  const int count = argument(0, 200);
+  const auto count = static_cast<unsigned>(argument(0, 200)), first = static_cast<unsigned>(argument(1, 1));
   std::vector<Case> cases;
   questions_.open(file("questions.txt"));
-  for (int i = 0; i < count; ++i) cases.push_back(make(static_cast<unsigned>(argument(1, 1) + i)));
+  for (unsigned i = 0; i < count; ++i) cases.push_back(make(first + i));
   questions_.close();
   std::ofstream(file("answers.py")) << kAnswers;
   run("/usr/bin/python3 " + file("answers.py") + " " + file("questions.txt"));

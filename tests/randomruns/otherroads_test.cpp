@@ -6,7 +6,6 @@
 //
 // What differs is made as short as it can be, and printed.
 #include <chrono>
-#include <cstdlib>
 #include <sstream>
 
 #include "platform/com/elements.h"
@@ -470,12 +469,8 @@ void print(const Job& job) {
     std::printf("  then %s %s: %d\n", kChanges[change.kind], toUtf8(change.data).c_str(), change.number);
 }
 
-std::string argument(std::size_t at, const char* otherwise) {
-  return at < programArguments.size() ? programArguments[at] : otherwise;
-}
-
 TEST(OtherRoads, OnServerAndInFilesLeadToTheSame) {
-  const double seconds = std::atof(argument(0, "12").c_str());
+  const double seconds = argument(0, 12);
   const std::string only = argument(2, "");
   for (const Kind kind : {Kind::file, Kind::server}) {
     const char* const name = kind == Kind::file ? "file" : "server";
@@ -483,8 +478,8 @@ TEST(OtherRoads, OnServerAndInFilesLeadToTheSame) {
     const auto end = std::chrono::steady_clock::now() +
                      std::chrono::duration<double>(only.empty() ? seconds / 2 : seconds);
     int jobs = 0, succeeded = 0;
-    for (auto seed = static_cast<unsigned>(std::atoi(argument(1, "1").c_str()));
-         std::chrono::steady_clock::now() < end; ++seed, ++jobs) {
+    for (auto seed = static_cast<unsigned>(argument(1, 1)); std::chrono::steady_clock::now() < end;
+         ++seed, ++jobs) {
       const Job job = Author(seed).job();
       const std::string found = difference(job, kind, &succeeded);
       if (found.empty()) continue;

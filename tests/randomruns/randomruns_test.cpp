@@ -7,7 +7,6 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <deque>
 #include <set>
 
@@ -480,13 +479,9 @@ bool isSound(const StoreKind& kind, unsigned seed, std::chrono::duration<double>
   return true;
 }
 
-std::string argument(std::size_t at, const char* otherwise) {
-  return at < programArguments.size() ? programArguments[at] : otherwise;
-}
-
 TEST(RandomRuns, OnServerAndInFilesHoldWhatMapsWouldHold) {
-  const double seconds = std::atof(argument(0, "20").c_str());
-  const auto seed = static_cast<unsigned>(std::atoi(argument(1, "1").c_str()));
+  const double seconds = argument(0, 20);
+  const auto seed = static_cast<unsigned>(argument(1, 1));
   const std::string only = argument(2, "");
   for (const StoreKind& kind : kinds) {
     if (!only.empty() && only != kind.name) continue;

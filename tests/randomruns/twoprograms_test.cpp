@@ -3,7 +3,6 @@
 //
 //   randomruns_tests --gtest_filter=TwoPrograms.* SECONDS SEED
 #include <chrono>
-#include <cstdlib>
 #include <map>
 #include <set>
 
@@ -169,9 +168,6 @@ class RandomWork {
 class TwoPrograms : public ::testing::TestWithParam<Place> {};
 
 TEST_P(TwoPrograms, HoldWhatAMapWouldHold) {
-  const auto argument = [](std::size_t at, double otherwise) {
-    return at < programArguments.size() ? std::atof(programArguments[at].c_str()) : otherwise;
-  };
   const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(argument(0, 12) / 4);
   for (auto seed = static_cast<unsigned>(argument(1, 1)); std::chrono::steady_clock::now() < end; ++seed) {
     RandomWork run(GetParam(), seed);
