@@ -18,7 +18,7 @@ struct ILayerWords : IUnknown {
   virtual HRESULT LetGoOfMemory() = 0;
 };
 
-// Whether layers that tools have made for this thread have their data open, whoever holds them: a script by a name, or a result.
+// Whether layers that tools have made for this thread have their data open, whoever holds them: a script by name, or a result.
 bool areLayersOpen();
 // Closes it. False where something stood in the way that may be gone soon, as somebody who writes there.
 bool letGoOfLayers();

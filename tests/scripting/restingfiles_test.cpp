@@ -34,8 +34,8 @@ enum class Drive {
 struct Case {
   const char* name;
   Drive drive;
-  // "ann adds 5": what a program does, which begins with its first step. "nora" has a notebook (tests/data/notebook.py). "$ cp …": what
-  // somebody does in a shell.
+  // "ann adds 5": what a program does, which begins with its first step. "nora" has a notebook (tests/data/notebook.py).
+  // "$ cp …": what somebody does in a shell.
   std::vector<const char*> story;
 };
 void PrintTo(const Case& each, std::ostream* out) { *out << each.name; }
@@ -385,8 +385,10 @@ class RestingFiles : public ::testing::TestWithParam<Case> {
   bool tell(const std::string& name, const std::string& what) {
     if (name == "nora") {
       if (what == "leaves") return notebook_.reset(), true;
-      if (!notebook_) copyData("notebook", folder_.path());
-      if (!notebook_) notebook_.emplace((folder_.path() / "notebook.py").string(), file());
+      if (!notebook_) {
+        copyData("notebook", folder_.path());
+        notebook_.emplace((folder_.path() / "notebook.py").string(), file());
+      }
       return notebook_->does(what);
     }
     auto& actor = actors_[name];

@@ -33,11 +33,8 @@ class DomainsForOthers : public Geodatabase {
     const std::string command = "F='" + file +
                                 "' /usr/bin/python3 - 2>&1 <<'END'\nimport os\nfrom osgeo import gdal, ogr\n"
                                 "gdal.UseExceptions()\nF = os.environ['F']\n" +
-                                lines + "\nEND";
-    std::string printed;
-    std::FILE* const pipe = popen(command.c_str(), "r");
-    for (int c; pipe && (c = std::fgetc(pipe)) != EOF;) printed += static_cast<char>(c);
-    if (pipe) pclose(pipe);
+                                lines + "\nEND\n";
+    std::string printed = answerOf(command);
     while (printed.ends_with('\n')) printed.pop_back();
     return printed;
   }

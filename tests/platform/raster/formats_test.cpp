@@ -111,7 +111,6 @@ TEST(RasterFiles, HaveNoEndingOfTheirFolder) {
   EXPECT_EQ(worldFilesOf(L"/town.2024/dem.tif").front(), L"/town.2024/dem.tfw");
 }
 
-// Who reads the file of a database's locks and closes it gives away those of this process.
 // Else their neighbours' files would wait for readers that nobody knows.
 TEST(RasterFiles, AreKnownToThoseWhoAskWhatLiesBesideThem) {
   for (const RasterFormat& format : rasterFormats())
@@ -120,6 +119,7 @@ TEST(RasterFiles, AreKnownToThoseWhoAskWhatLiesBesideThem) {
     }
 }
 
+// Who reads the file of a database's locks and closes it gives away those of this process.
 TEST(RasterFiles, AreFoundWithoutALookIntoDatabases) {
   const TemporaryFolder folder;
   const std::string file = (folder.path() / "city.gpkg-lock").string();

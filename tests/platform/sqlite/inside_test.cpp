@@ -233,6 +233,7 @@ TEST_F(InsideSqlite, EndsTheTransactionBeforeItAsksForTheFileToCommit) {
   seen.clear();
   run(one, "COMMIT");
   EXPECT_TRUE(std::ranges::count(seen, "spills") == 0 && std::ranges::count(seen, "commits") > 0);
+  committer = nullptr;  // it ends here, and other tests see files, too
 }
 
 TEST_F(InsideSqlite, KeepsStatementsOfRTreesThatNameTheDatabaseInQuotes) {
