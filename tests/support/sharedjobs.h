@@ -6,9 +6,12 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/foundrows.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/keptids.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/otherprogram.h"
 
@@ -84,7 +87,7 @@ class Jobs {
   IWorkspace* workspace() const { return workspace_.get(); }
   const ServerDatabase& database() const { return *database_; }
 
-  void add(int first) {
+  void add(int first, bool areNumbered = false) {
     ComPtr<ICursor> rows;
     ComPtr<IRowBuffer> row;
     EXPECT_OK(table_->Insert(VARIANT_TRUE, rows.out()));
@@ -92,9 +95,25 @@ class Jobs {
     for (int number = first; number < first + kJobs; ++number) {
       EXPECT_OK(setValue(row.get(), L"NUM", Variant(number)));
       EXPECT_OK(setValue(row.get(), L"VAL", Variant(0)));
+      if (areNumbered) {
+        EXPECT_OK(query<IRowBufferDirect>(row)->put_ObjectID(number - first + 1));
+      }
       EXPECT_OK(rows->InsertRow(row.get(), nullptr));
     }
     EXPECT_OK(rows->Flush());
+  }
+  // As Append does it: an empty table takes the ids of a delivery, too, which are those of the first rows here.
+  void append(int first) {
+    ComPtr<IWorkspace> memory;
+    EXPECT_OK(create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)
+                  ->OpenFromFile(L"in_memory", 0, memory.out()));
+    const auto delivery = copyTable(*table_, L"delivery", *memory, {.schemaOnly = true});
+    together([&] {
+      std::optional<KeptIds> ids;
+      if (KeptIds::areFree(*delivery, nullptr, {}, *table_)) ids.emplace(*table_);
+      add(first, ids.has_value());
+    });
+    EXPECT_OK(query<IDataset>(delivery)->Delete());
   }
   void set(const wchar_t* field, int value, const std::wstring& condition) {
     ComPtr<IRowBuffer> row;
@@ -173,5 +192,11 @@ class Jobs {
   ComPtr<ITable> table_;
   OtherProgram<Order> other_;  // begins when all else is there, and nothing is open
 };
+
+// Whoever has old rows in hand, or selected, means none of the new ones.
+inline void refill(Jobs& jobs, int first) {
+  EXPECT_OK(jobs.table()->DeleteSearchedRows(nullptr));
+  jobs.append(first);
+}
 
 }  // namespace qiro::test

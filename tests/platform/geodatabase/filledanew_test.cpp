@@ -1,7 +1,5 @@
 // A delivery that is appended to an emptied table brings the ids of the old rows. Whoever has those in hand, or has selected
 // them, reaches none of the new ones.
-#include "platform/geodatabase/datasetcopy.h"
-#include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/renewedrows.h"
 #include "platform/os/utf8.h"
 #include "tests/support/sharedjobs.h"
@@ -12,38 +10,11 @@ namespace {
 constexpr unsigned ofOurs = geodatabase | withoutLog | onServer, growing = ofOurs | ofOthers | inMemory,
                    everywhere = growing | shapefile;
 
-// As Append does it.
-void append(Jobs& jobs, int first) {
-  ComPtr<IWorkspace> memory;
-  EXPECT_OK(
-      create<IWorkspaceFactory>(CLSID_InMemoryWorkspaceFactory)->OpenFromFile(L"in_memory", 0, memory.out()));
-  const auto delivery = copyTable(*jobs.table(), L"delivery", *memory, {.schemaOnly = true});
-  jobs.together([&] {
-    ComPtr<ICursor> rows;
-    ComPtr<IRowBuffer> row;
-    EXPECT_OK(jobs.table()->CreateRowBuffer(row.out()));
-    std::optional<KeptIds> ids;
-    if (KeptIds::areFree(*delivery, nullptr, {}, *jobs.table())) ids.emplace(*jobs.table());
-    EXPECT_OK(jobs.table()->Insert(VARIANT_TRUE, rows.out()));
-    for (int number = 0; number < kJobs; ++number) {
-      EXPECT_OK(setValue(row.get(), L"NUM", Variant(first + number)));
-      EXPECT_OK(setValue(row.get(), L"VAL", Variant(0)));
-      const HRESULT numbered = ids ? query<IRowBufferDirect>(row)->put_ObjectID(number + 1) : S_OK;
-      EXPECT_OK(numbered);
-      EXPECT_OK(rows->InsertRow(row.get(), nullptr));
-    }
-    EXPECT_OK(rows->Flush());
-  });
-  EXPECT_OK(query<IDataset>(delivery)->Delete());
-}
-void refill(Jobs& jobs, int first) {
-  EXPECT_OK(jobs.table()->DeleteSearchedRows(nullptr));
-  append(jobs, first);
-}
 void refillBehindFirst(Jobs& jobs, int first) {
   EXPECT_OK(jobs.table()->DeleteSearchedRows(where(L"NUM > 0").get()));
-  append(jobs, first);
+  jobs.append(first);
 }
+void append(Jobs& jobs, int first) { jobs.append(first); }
 void change(Jobs& jobs, int value) { jobs.set(L"VAL", value, L"NUM < 6"); }
 
 ComPtr<ISelectionSet> select(Jobs& jobs, const wchar_t* condition) {
@@ -141,7 +112,7 @@ const Case cases[] = {
      [](Jobs& jobs) {
        const auto rows = select(jobs, L"NUM < 3");
        change(jobs, 1);
-       append(jobs, 20);
+       jobs.append(20);
        return found(*rows);
      },
      "0 1 2"},
