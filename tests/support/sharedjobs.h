@@ -23,11 +23,13 @@ enum Place : unsigned {
   shapefile = 4,
   onServer = 8,
   ofOthers = 16,
-  inMemory = 32
+  inMemory = 32,
+  withLog = 64  // another program has switched the file to one
 };
 inline std::string nameOfPlace(const ::testing::TestParamInfo<Place>& place) {
   return place.param == geodatabase  ? "InAGeodatabase"
          : place.param == withoutLog ? "WithoutALog"
+         : place.param == withLog    ? "WithALog"
          : place.param == shapefile  ? "InAShapefile"
          : place.param == ofOthers   ? "InAGeoPackageOfOthers"
          : place.param == inMemory   ? "InMemory"
@@ -64,13 +66,14 @@ class Jobs {
     made.reset();
     openTable();
     add(0);
-    if (place != withoutLog && place != ofOthers) return;
+    if (place != withoutLog && place != withLog && place != ofOthers) return;
     close();
     const std::string file = (folder_.path() / "jobs.gdb" / "geodatabase.gpkg").string();
     if (place == ofOthers) {
       EXPECT_EQ(std::system(("ogr2ogr " + pathOfOthers().string() + " " + file + " jobs").c_str()), 0);
     } else {
-      EXPECT_EQ(askSqlite(file, "PRAGMA journal_mode = DELETE"), "delete");
+      const std::string journal = place == withLog ? "wal" : "delete";
+      EXPECT_EQ(askSqlite(file, "PRAGMA journal_mode = " + journal), journal);
     }
     openTable();
   }

@@ -7,7 +7,7 @@
 namespace qiro::test {
 namespace {
 
-constexpr unsigned ofOurs = geodatabase | withoutLog | onServer, growing = ofOurs | ofOthers | inMemory,
+constexpr unsigned ofOurs = geodatabase | withLog | onServer, growing = ofOurs | ofOthers | inMemory,
                    everywhere = growing | shapefile;
 
 void refillBehindFirst(Jobs& jobs, int first) {
@@ -124,7 +124,7 @@ const Case cases[] = {
        return found(*rows);
      },
      "0 1 2"},
-    {"what is undone has not been", geodatabase | withoutLog | onServer | inMemory,
+    {"what is undone has not been", geodatabase | withLog | onServer | inMemory,
      [](Jobs& jobs) {
        const auto rows = select(jobs, L"NUM < 3");
        const auto transaction = query<IWorkspaceTransaction>(jobs.workspace());
@@ -134,7 +134,7 @@ const Case cases[] = {
        return found(*rows);
      },
      "0 1 2"},
-    {"between the opening of a search and its first row", geodatabase | withoutLog,
+    {"between the opening of a search and its first row", geodatabase | withLog,
      [](Jobs& jobs) {
        ComPtr<ICursor> rows;
        EXPECT_OK(select(jobs, L"NUM < 3")->Search(nullptr, VARIANT_FALSE, rows.out()));
@@ -225,7 +225,7 @@ TEST(TablesOfOthers, GiveNewRowsNoIdsOfDeletedOnes) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Places, FilledAnew,
-                         ::testing::Values(geodatabase, withoutLog, shapefile, onServer, ofOthers, inMemory),
+                         ::testing::Values(geodatabase, withLog, shapefile, onServer, ofOthers, inMemory),
                          nameOfPlace);
 
 }  // namespace

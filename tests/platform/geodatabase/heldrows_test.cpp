@@ -10,7 +10,7 @@
 namespace qiro::test {
 namespace {
 
-constexpr unsigned allFiles = geodatabase | withoutLog | shapefile;
+constexpr unsigned allFiles = geodatabase | withLog | shapefile;
 
 // What the other program does.
 void take(Jobs& jobs, int end) { jobs.set(L"VAL", 1, L"NUM < " + std::to_wstring(end)); }
@@ -155,13 +155,13 @@ const Case cases[] = {
        return go(*rows);
      },
      "10 9 8 7 6 5 4 3 2 1 0"},
-    {"without a log it does, too, and keeps nobody from writing", withoutLog,
+    {"sorted by the geodatabase it does, too, and keeps nobody from writing", geodatabase | withLog,
      [](Jobs& jobs) {
        const std::string first = behindRefresh(jobs, *sortedByIndex(jobs));
        return first + ", " + behindRefresh(jobs, *sorted(jobs));
      },
      "9 8 7 6 5 4 3 2 1 0, 29 28 27 26 25 24 23 22 21 20"},
-    {"so does who reads more than has room in memory", withoutLog,
+    {"so does who reads more than has room in memory", geodatabase | withLog,
      [](Jobs& jobs) {
        constexpr int length = 4 << 20;  // the last of twelve have no room in memory
        EXPECT_OK(jobs.table()->AddField(makeField(L"TEXT", qiroFieldTypeString, length).get()));
@@ -196,7 +196,7 @@ const Case cases[] = {
      [](Jobs& jobs) { return withTaken(jobs, goWith(jobs, *jobs.update(L"NUM < 4"), take, 10)); },
      "taken 1 2 3, 0 1 2 3"},
     {"a condition on all rows is asked once, before the caller changes them",
-     geodatabase | withoutLog | onServer,
+     geodatabase | withLog | onServer,
      [](Jobs& jobs) {
        const auto rows = jobs.update(L"NUM > (SELECT avg(NUM) FROM jobs)");
        std::string met;
@@ -209,14 +209,14 @@ const Case cases[] = {
        return met;
      },
      "6 7 8 9 10 11 "},
-    {"who deletes waits for who takes rows, and leaves these", geodatabase | withoutLog | onServer,
+    {"who deletes waits for who takes rows, and leaves these", geodatabase | withLog | onServer,
      [](Jobs& jobs) {
        jobs.elsewhere(takeSlowly, 10);
        EXPECT_OK(jobs.table()->DeleteSearchedRows(where(L"VAL = 0").get()));
        return jobs.left();
      },
      "0 1 2 3 4 5 6 7 8 9"},
-    {"who changes all of them does, too", geodatabase | withoutLog | onServer,
+    {"who changes all of them does, too", geodatabase | withLog | onServer,
      [](Jobs& jobs) {
        jobs.elsewhere(takeSlowly, 10);
        jobs.set(L"VAL", 2, L"VAL = 0");
@@ -284,7 +284,7 @@ TEST_P(HeldRows, AreWhatWasAskedFor) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Places, HeldRows, ::testing::Values(geodatabase, withoutLog, shapefile, onServer),
+INSTANTIATE_TEST_SUITE_P(Places, HeldRows, ::testing::Values(geodatabase, withLog, shapefile, onServer),
                          nameOfPlace);
 
 }  // namespace
