@@ -4,7 +4,7 @@
 //   Losses losses(L"roads");                           // until the end of the copy
 //   const Losses::Row at([&] { return idOf(row); });   // while rows are gone through
 //   Losses::missing({L"the trigger 'noted'"});         // told at once
-//   Losses::note(L"'kg' is text, as '-' is no number"); // too, as a message and no warning
+//   Losses::note(L"'kg' has texts");                   // too, as a message and no warning
 //   Losses::count(L"name", L"cut to 254 bytes");       // told by done
 //   losses.done();
 //
