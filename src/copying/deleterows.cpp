@@ -10,6 +10,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/transaction.h"
 #include "platform/text/errortext.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -29,6 +30,7 @@ HRESULT openRows(ITable* table, ISelectionSet* selection, IQueryFilter* filter, 
 // All ids are collected before the first row goes, so that a cancel deletes nothing.
 HRESULT collect(ITable* table, ISelectionSet* selection, ITrackCancel* cancel,
                 std::vector<std::int32_t>& ids) {
+  const ReadsOn readsOn;
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   BString idField;
   ComPtr<ICursor> rows;

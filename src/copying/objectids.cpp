@@ -11,6 +11,7 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/foundrows.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/table.h"
 #include "platform/text/errortext.h"
 #include "platform/text/told.h"
@@ -48,6 +49,7 @@ ComPtr<IQueryFilter> withoutSet(IQueryFilter* filter) {
 
 // Tables of ours read no other rows than those of a set that the filter carries.
 HRESULT searchIds(ITable* table, IQueryFilter* filter, IFIDSet* idSet, Ids& ids) {
+  const ReadsOn readsOn;
   const auto search = cloneOf(ComPtr<IQueryFilter>(filter));
   if (!search) return E_INVALIDARG;
   const auto carrier = query<IFilterFIDSet>(search);

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/rowkey.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/text/told.h"
@@ -34,6 +35,7 @@ HRESULT intersectByHand(ISelectionSet* first, ISelectionSet* second, ISelectionS
 }
 
 std::int32_t countByReading(ITable* table, IQueryFilter* filter) {
+  const ReadsOn readsOn;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   std::int32_t count = 0;
@@ -101,6 +103,7 @@ bool clear(const ComPtr<Selectable>& selectable) {
 // 0 for no rows.
 std::int64_t greatestIdIn(ITable* table) {
   const KeptError quiet;
+  const ReadsOn readsOn;  // else the reader takes along the rows that follow
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   BString idField;
   ComPtr<ICursor> cursor;

@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geometry/coordinatesystem.h"
@@ -39,6 +40,7 @@ ComPtr<IFeatureCursor> shapesOf(IFeatureClass& features, IQueryFilter* filter) {
 
 // Also when a damaged one keeps it from being found out.
 bool mayHaveFeatureIn(IUnknown* dataset, IEnvelope* area) {
+  const ReadsOn readsOn;
   const auto features = query<IFeatureClass>(dataset);
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   ComPtr<IFeature> feature;
@@ -52,6 +54,7 @@ bool mayHaveFeatureIn(IUnknown* dataset, IEnvelope* area) {
 // Whether one of the first features lies in an area. A search by place gathers all that it finds before it gives one.
 bool beginsIn(IFeatureClass& features, const WKSEnvelope& area) {
   constexpr int kLooks = 100;
+  const ReadsOn readsOn;
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   if (!filter) return false;
   const KeptError quiet;
