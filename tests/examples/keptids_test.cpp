@@ -199,6 +199,12 @@ TEST_F(IdsOfRowsOnServer, ComeAlongAsFarAsRightsOnTheSequenceReach) {
   connection->SetProperty(L"USER", Variant(fromUtf8(editor).c_str()));
   connection->SetProperty(L"PASSWORD", Variant(L"secret"));
   ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"editor", connection.get(), 0, nullptr));
+  // Nobody could be told there that old ids mean new rows, before the owner's first table has brought a place for that.
+  ASSERT_EQ(run({L"Append_sample", L"files.gpkg/lines", L"editor.pld/public.copy"}), S_OK) << told();
+  EXPECT_NE(told().find("its rows get new ids"), std::string::npos) << told();
+  EXPECT_EQ(idsIn(L"city.pld", L"copy", "gid"), "5 6 7");
+  ASSERT_EQ(run({L"CopyFeatures_sample", L"files.gpkg/lines", L"city.pld/ours"}), S_OK) << told();
+  ask("TRUNCATE copy RESTART IDENTITY");
   const std::tuple<const wchar_t*, const char*, const char*, bool> cases[] = {{L"copy", "1 3 4", "5", false},
                                                                               {L"other", "1 2 3", "4", true}};
   for (const auto& [table, ids, next, isTold] : cases) {
