@@ -1,6 +1,6 @@
 // Objects by class id: the one registry of classes, and how a class gets into it.
 //
-//   // in fields.cpp, beside the class
+//   // in fieldlist.cpp, beside the class
 //   const ClassRegistration registration = registerClass<Fields>(CLSID_Fields, L"qiro.Fields");
 //
 //   auto fields = create<IFields>(CLSID_Fields);   // null when the class cannot be made

@@ -41,8 +41,8 @@ struct DatabaseFile : OwnMethods<sqlite3_io_methods> {
   int level = SQLITE_LOCK_NONE;  // of the lock that SQLite has
   sqlite3* connection = nullptr;
   bool hasLog = false;  // of another program
-  const volatile Index* index =
-      nullptr;  // of the log; null for who may not write it, when nobody else has made one
+  // Of the log. Null for who may not write it, when nobody else has made one.
+  const volatile Index* index = nullptr;
 };
 
 std::optional<std::uint32_t> transactionsIn(const DatabaseFile& database) {

@@ -93,8 +93,8 @@ struct FieldInfo {
   bool filledByStore = false;  // a new row without a value gets one
   bool computed = false;       // from others of its row: nobody can put a value
   Variant defaultValue;
-  std::wstring
-      writtenDate;  // one of its texts, when they are dates like 17.01.2026: their letters have no order
+  // One of its texts, when they are dates like 17.01.2026: their letters have no order.
+  std::wstring writtenDate;
   std::wstring defaultRule;  // a default that is worked out for each row, in the language of conditions
   ComPtr<IDomain> domain;
   ComPtr<IGeometryDef> geometry;
