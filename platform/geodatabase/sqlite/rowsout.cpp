@@ -84,7 +84,7 @@ class Reader final : public RowReader, public OpenReader {
     if (rests_) rests_ = false;
     const bool isFound = findOne(isSlow);
     if (isFound && isSlow) {
-      keepInHand();
+      if (holds_ || along_.inHand().empty()) keepInHand();  // else it is one that was taken along, and stays
       if (isStable_ && from_ != From::table) rows_.reset(), holds_ = false;  // nobody needs to wait for it
       rests_ = !isStable_;
       // A notebook may stand at its row for days, and the log of others would stay as long.
