@@ -183,7 +183,7 @@ std::wstring neededRule(GeoPackageStore& store, const DomainRecord& domain) {
 
 // The rows of the table's columns have its name in the letters of who wrote them.
 std::wstring nameThere(GeoPackageStore& store, std::wstring_view table) {
-  if (!store.isNoted(table)) return std::wstring(table);
+  if (!store.isNoted(table) || !store.findListed(kColumns)) return std::wstring(table);
   Statement find = store.database().prepare("SELECT " + nameInList("gpkg_data_columns", "?1"));
   find.bind(1, table).step();
   return find.isNull(0) ? std::wstring(table) : find.text(0);

@@ -228,6 +228,21 @@ TEST_F(DomainsForOthers, LeaveAFieldThatGetsNoneOrAnother) {
   EXPECT_EQ(read("t"), "B kind 1=oak");
 }
 
+// GDAL makes the lists of columns with the first thing that they say.
+TEST_F(DomainsForOthers, ReachATableOfWhichOnlyDocumentsTell) {
+  EXPECT_EQ(python(partners(),
+                   "file = gdal.GetDriverByName('GPKG').Create(F, 0, 0, 0, 0)\n"
+                   "file.CreateLayer('roads', None, ogr.wkbNone).SetMetadata({'made': 'by hand'})"),
+            "");
+  const auto theirs = openPartners();
+  const auto use = codes(L"Use", {{1, L"wood"}});
+  const auto field = makeField(L"A", qiroFieldTypeInteger);
+  ASSERT_OK(query<IFieldEdit>(field)->putref_Domain(use.get()));
+  ASSERT_OK(query<IWorkspaceDomains>(theirs)->AddDomain(use.get()));
+  ASSERT_OK(open(theirs, L"roads")->AddField(field.get()));
+  EXPECT_EQ(read(partners(), "roads"), "A use 1=wood");
+}
+
 TEST_F(DomainsForOthers, KeepAllDigitsAndStopNobody) {
   EXPECT_EQ(python(partners(), R"(file = gdal.GetDriverByName('GPKG').Create(F, 0, 0, 0, 0)
 numbers = file.CreateLayer('numbers', None, ogr.wkbNone)
