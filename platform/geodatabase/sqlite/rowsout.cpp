@@ -7,7 +7,8 @@
 // Who only searches gets them as they stood at one moment. A file with a log keeps that state for its readers; who has to
 // let go of it takes the rest of his rows along, on disk when it is much. Without a log, as files are between uses, readers
 // keep writers out. There up to 32 MB of rows are taken along with the first one when they come by their ids, and in each
-// file where the caller is slow. Who needs the file for more looks at times whether somebody waits, and lets go then.
+// file where the caller is slow; the same holds for 1 MB of what a box finds. Who needs the file for more looks at times
+// whether somebody waits, and lets go then.
 //
 // Who changes rows goes on with the newest ones, as does a search of a file without a log once its own program has written.
 // Others may have put new rows in the place of those that were to come: that is told at the end.
@@ -28,6 +29,8 @@ namespace {
 // Finding so many rows by an index, one after the other, costs no more than reading the whole table.
 constexpr std::size_t kFewRows = 10'000;
 constexpr std::size_t kMostInMemory = 32 << 20;
+// Who searches in a box mostly finds few rows, and works on each for longer than it takes to copy them.
+constexpr std::size_t kMostNearby = 1 << 20;
 
 // Where the next row comes from, when none was taken along: those come first.
 enum class From {
@@ -207,16 +210,18 @@ class Reader final : public RowReader, public OpenReader {
     begunWith_ = others_;
     if (choice_) choose();
     const bool isSlow = !isStable_ && statements_.hasKey() && SlowCaller::isHere();
-    if (from_ == From::table && !isSlow) return;
+    const bool isNearby = !isStable_ && statements_.hasKey() && hasBox_ && !database.inTransaction();
+    if (from_ == From::table && !isSlow && !isNearby) return;
     const bool mayStand = database.keepsLog() && !isSlow;  // at a row, without keeping others out
     keepsOut_ = !mayStand && isInFile();
-    if (isSlow && keepsOut_ && from_ == From::table) keepAll();
-    if (from_ == From::table) return;
+    if (keepsOut_ && from_ == From::table) keepAll(isSlow ? kMostInMemory : kMostNearby);
+    if (from_ == From::ofMoment) state_ = {};
+    if (from_ != From::chosen) return;
     keepState();  // a transaction may end before the rows do
     if (chosen_.size() > 1 && (isStable_ || keepsOut_)) last_ = lastRow(database, statements_.table());
     // Those who search read on in it, where that keeps nobody from writing.
     keepsState_ = state_ && mayStand && !isStable_;
-    if (!isStable_ && !mayStand && chosen_.size() > 1 && from_ != From::ofMoment) keepMoment();
+    if (!isStable_ && !mayStand && chosen_.size() > 1) keepMoment();
     // Else others may begin to read in the same one, until the second row.
     if (isSlow && keepsOut_ && !keepsState_ && !along_.isEmpty()) state_ = {};
     if ((isListed_ || statements_.isOrdered()) && chosen_.size() > kFewRows) pages_ = database.keepAllPages();
@@ -335,11 +340,11 @@ class Reader final : public RowReader, public OpenReader {
     from_ = From::ofMoment;
   }
   // Of a table that is gone over. Where it has no room, others have to wait.
-  void keepAll() {
+  void keepAll(std::size_t most) {
     constexpr std::size_t kSome = 1024;
     try {
       while (rows_.step()) {
-        if (along_.size() >= kMostInMemory || (chosen_.size() == kSome && areTooMany()))
+        if (along_.size() >= most || (chosen_.size() == kSome && areTooMany()))
           return along_.drop(), chosen_ = {}, rows_.reset();
         chosen_.add(rows_.integer(0));
         chosen_.take();

@@ -2,28 +2,12 @@
 
 #include <algorithm>
 
-#include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/joinstore.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
 namespace qiro {
 namespace {
-
-// Cursors delete row by row, and the place of a workspace takes a while to find.
-struct Counts {
-  std::weak_ptr<store::TableStore> store;
-  store::DeletionCount *table = nullptr, *workspace = nullptr;
-};
-const Counts& countsOf(TableObject& table) {
-  thread_local Counts last;
-  if (last.store.lock() != table.sharedStore()) {
-    const store::WorkspaceStore& workspace = table.workspace().store();
-    last = {table.sharedStore(), &store::deletionsIn(workspace, table.info()->name),
-            &store::deletionsIn(workspace, L"")};
-  }
-  return last;
-}
 
 // The rows of a join are those of its first table. Null where ids tell no order.
 store::GrowingTable* growing(store::TableStore& table) {
@@ -53,6 +37,14 @@ std::size_t countOf(TableObject& table, const SortedIds& selected, std::size_t f
 
 }  // namespace
 
+const TableObject::Deletions& TableObject::ownDeletions() {
+  std::call_once(areDeletionsFound_, [this] {
+    const store::WorkspaceStore& workspace = workspace_->store();
+    deletions_ = {&store::deletionsIn(workspace, info()->name), &store::deletionsIn(workspace, L"")};
+  });
+  return deletions_;
+}
+
 std::int64_t fillingOf(TableObject& table) {
   auto* const rows = growing(table.store());
   return rows ? rows->filling() : 0;
@@ -63,7 +55,7 @@ std::int64_t fillingNowOf(TableObject& table) {
 }
 
 std::uint32_t deletionsOf(TableObject& table) {
-  const Counts& counts = countsOf(table);
+  const TableObject::Deletions& counts = table.ownDeletions();
   return *counts.table + *counts.workspace;
 }
 
@@ -89,7 +81,7 @@ std::size_t renewedOf(TableObject& table, const SortedIds& selected) {
 }
 
 void removeRows(TableObject& table, std::span<const std::int64_t> ids) {
-  if (!ids.empty()) ++*countsOf(table).table;
+  if (!ids.empty()) ++*table.ownDeletions().table;
   table.store().remove(ids);
 }
 

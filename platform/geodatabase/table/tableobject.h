@@ -4,8 +4,11 @@
 // A table without shapes does not answer the interfaces of feature classes.
 #pragma once
 
+#include <mutex>
+
 #include "platform/geodatabase/metadata.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/store/deletions.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geodatabase/table/toldnumbers.h"
@@ -39,6 +42,11 @@ class TableObject final
   TablePart* part();  // null for a table like others
   void setPart(std::unique_ptr<TablePart> part) { part_ = std::move(part); }
   qiroDatasetType type();
+  // Where owndeletions.h counts. Cursors delete row by row, and the place of a workspace takes a while to find.
+  struct Deletions {
+    store::DeletionCount *table = nullptr, *workspace = nullptr;
+  };
+  const Deletions& ownDeletions();
 
   // IClass
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override;
@@ -189,6 +197,8 @@ class TableObject final
   bool keepObjectIds_ = false;
   bool keepGlobalIds_ = false;
   ToldNumbers numbers_;
+  std::once_flag areDeletionsFound_;
+  Deletions deletions_;
   std::recursive_mutex partMutex_;
   std::unique_ptr<TablePart> part_;
 };

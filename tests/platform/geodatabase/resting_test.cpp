@@ -44,6 +44,26 @@ TEST_F(Resting, ComesBehindEachToolOfAProgramThatKeepsItOpen) {
   }
 }
 
+// It may work on each row for long, as one that makes zones around them, and others share the geodatabase.
+TEST_F(Resting, GoesOnWhileAToolWorksOnWhatItHasFoundInABox) {
+  const auto points = createPoints(L"points", 30);
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  box->PutCoords(0, 0, 20, 20);
+  ASSERT_OK(filter->putref_Geometry(query<IGeometry>(box).get()));
+  ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelIntersects));
+  const KeptWorkspaces tool;
+  ComPtr<ICursor> found;
+  ComPtr<IRow> row;
+  ASSERT_OK(points->Search(filter.get(), VARIANT_TRUE, found.out()));
+  for (int met = 0; met < 21; ++met) {
+    ASSERT_EQ(found->NextRow(row.out()), S_OK);
+    EXPECT_EQ(askSqlite(file(), "DELETE FROM points WHERE OBJECTID = 1 + " + std::to_string(met)), "");
+  }
+  EXPECT_EQ(found->NextRow(row.out()), S_FALSE);
+  EXPECT_EQ(count(points.get()), 9);
+}
+
 // What lies in memory has none: however often its reader's own program writes, nothing is gained when he lets go.
 TEST_F(Resting, KeepsNoRowsOfAReaderInMemory) {
   constexpr int rows = 50;
