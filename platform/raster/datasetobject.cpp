@@ -5,7 +5,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/losses.h"
 #include "platform/com/propertyset.h"
-#include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"

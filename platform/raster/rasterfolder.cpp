@@ -7,7 +7,6 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/datafiles/dataformats.h"
-#include "platform/datafiles/sharedfiles.h"
 #include "platform/geodatabase/files/deadruns.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"

@@ -1,6 +1,6 @@
 """Scripts that work on a table while another program writes it anew: loopcases.py PLACE, in a folder with africa.gpkg.
 
-PLACE is a geodatabase, a GeoPackage without a log, a shapefile or a server. Each case that ends otherwise than its table says
+PLACE is a geodatabase, a GeoPackage of others, a shapefile or a server. Each case that ends otherwise than its table says
 is printed; so are the warnings, which are the script's own.
 """
 import multiprocessing
@@ -23,7 +23,7 @@ class Place:
     """Where the rows lie that are read, and what the script itself writes."""
     def __init__(self, name):
         self.name = name
-        self.home = {"geodatabase": "city.gdb/", "withoutlog": "africa.gpkg/", "shapefile": "", "server": "city.pld/"}[name]
+        self.home = {"geodatabase": "city.gdb/", "others": "africa.gpkg/", "shapefile": "", "server": "city.pld/"}[name]
         self.ending = ".shp" if name == "shapefile" else ""
         if name == "geodatabase":
             tovask.CreateFileGDB_management(".", "city")
@@ -128,18 +128,18 @@ def copy_others_over_it(place):
 
 CHANGED = "was changed while it was read; read it again."
 RENEWED = "It has not come to all new ones."
-ALL = "geodatabase withoutlog shapefile server"
+ALL = "geodatabase others shapefile server"
 SELECTED = "selected"  # in place of an order
 LOOPS = (  # places, cursor, order, in the loop, what the other program does behind the hundredth row: rows that came (some were read ahead), last words
     ("geodatabase server", "SearchCursor", "", insert, REFRESH, 400, ""),
     ("geodatabase server", "SearchCursor", "num A", insert, REFRESH, 400, ""),
     ("geodatabase server", "SearchCursor", "", copy, REFRESH, 400, ""),
-    ("withoutlog", "SearchCursor", "", copy_elsewhere, REFRESH, 400, ""),
-    ("withoutlog", "SearchCursor", "num A", nothing, REFRESH, 400, ""),
-    ("withoutlog", "SearchCursor", "", insert, REFRESH, 400, ""),
-    ("withoutlog", "SearchCursor", "", insert, ("remove 150 400",), 400, ""),
-    ("geodatabase withoutlog", "SearchCursor", "", insert_here, REFRESH, 400, ""),
-    ("geodatabase withoutlog", "SearchCursor", "num A", insert_here, REFRESH, 400, ""),
+    ("others", "SearchCursor", "", copy_elsewhere, REFRESH, 400, ""),
+    ("others", "SearchCursor", "num A", nothing, REFRESH, 400, ""),
+    ("others", "SearchCursor", "", insert, REFRESH, 400, ""),
+    ("others", "SearchCursor", "", insert, ("remove 150 400",), 400, ""),
+    ("geodatabase others", "SearchCursor", "", insert_here, REFRESH, 400, ""),
+    ("geodatabase others", "SearchCursor", "num A", insert_here, REFRESH, 400, ""),
     ("shapefile", "SearchCursor", "", nothing, REFRESH, None, CHANGED),
     ("shapefile", "SearchCursor", "", nothing, ("add 400 500",), 400, ""),
     ("shapefile", "SearchCursor", "", copy_others_over_it, (), None, CHANGED),
@@ -273,7 +273,7 @@ def delivered(place, other):
 
     isShapefile = place.name == "shapefile"  # its new rows have other ids
     for write, expected in (other.does, REFUSED), (here, 0 if isShapefile else REFUSED):
-        if place.name == "withoutlog" and write != here:
+        if place.name == "others" and write != here:
             continue  # a GeoPackage of others has no place to say so
         data = place.make("delivered")
         tovask.SelectByLocation_sample(data, "INTERSECT", "africa.gpkg/countries")
@@ -358,7 +358,7 @@ def asked_within(place, other):
 
 def left_loops(place, other):
     """A cursor that a loop has left keeps nobody from writing: one for searching at once, one for changes behind a tool."""
-    path = {"geodatabase": "city.gdb/geodatabase.gpkg", "withoutlog": "africa.gpkg"}.get(place.name)
+    path = {"geodatabase": "city.gdb/geodatabase.gpkg", "others": "africa.gpkg"}.get(place.name)
     for cursor in ("SearchCursor", "UpdateCursor") if path else ():
         for order in "", "num A":
             rows = getattr(tovask, cursor)(place.make("left"), "", "", "", order)

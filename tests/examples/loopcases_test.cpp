@@ -13,7 +13,10 @@ namespace {
 class LoopCases : public ::testing::TestWithParam<Place> {
  protected:
   std::string run(const char* host) const {
-    constexpr const char* names[] = {"", "geodatabase", "withoutlog", "", "shapefile", "", "", "", "server"};
+    const char* const name = GetParam() == geodatabase ? "geodatabase"
+                             : GetParam() == ofOthers  ? "others"
+                             : GetParam() == shapefile ? "shapefile"
+                                                       : "server";
     const TemporaryFolder folder;
     std::filesystem::copy(sampleData("africa.gpkg"), folder.path());
     const auto database = GetParam() == onServer ? std::make_unique<ServerDatabase>() : nullptr;
@@ -25,10 +28,10 @@ class LoopCases : public ::testing::TestWithParam<Place> {
     const auto cases = std::filesystem::path(SCRIPT_CASES).parent_path() / "loopcases.py";
     return answerOf("cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) +
                     " timeout 250 " + host + " /usr/bin/env python3 " + cases.string() + " " +
-                    names[GetParam()] + " 2>&1 || echo ended with $?");
+                    name + " 2>&1 || echo ended with $?");
   }
 };
-INSTANTIATE_TEST_SUITE_P(Of, LoopCases, ::testing::Values(geodatabase, withoutLog, shapefile, onServer),
+INSTANTIATE_TEST_SUITE_P(Of, LoopCases, ::testing::Values(geodatabase, ofOthers, shapefile, onServer),
                          nameOfPlace);
 
 TEST_P(LoopCases, EndAsTheyShould) { EXPECT_EQ(run(""), ""); }

@@ -87,10 +87,6 @@ class RandomWork {
     jobs_.elsewhere(Change::doIt, ++changes_);
     Change(changes_).doItTo(model_, touched_);
   }
-  // A cursor that stands at a row lets nobody write there.
-  void otherBesideRow() {
-    if (place_ != withoutLog) other();
-  }
   std::set<int> fitting(int value) const {
     std::set<int> rows;
     for (const auto& [number, is] : model_)
@@ -108,7 +104,7 @@ class RandomWork {
     ComPtr<IRow> row;
     while (rows->NextRow(row.out()) == S_OK) {
       EXPECT_TRUE(met.insert(numberOf(*row)).second);
-      otherBesideRow();
+      other();
     }
     if (place_ != shapefile) {
       EXPECT_EQ(met, wanted);
@@ -127,7 +123,7 @@ class RandomWork {
       const int number = numberOf(*row), next = chance_.below(kValues);
       EXPECT_TRUE(met.insert(number).second) << number;
       EXPECT_TRUE(wanted.contains(number) || touched_.contains(number)) << number;
-      otherBesideRow();
+      other();
       if (chance_.once(3)) continue;
       const auto now = model_.find(number);
       const bool isMeant = now != model_.end() && now->second == value;
@@ -180,7 +176,7 @@ TEST_P(TwoPrograms, HoldWhatAMapWouldHold) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Places, TwoPrograms, ::testing::Values(geodatabase, withoutLog, shapefile, onServer),
+INSTANTIATE_TEST_SUITE_P(Places, TwoPrograms, ::testing::Values(geodatabase, withLog, shapefile, onServer),
                          nameOfPlace);
 
 }  // namespace

@@ -19,16 +19,14 @@ namespace qiro::test {
 
 enum Place : unsigned {
   geodatabase = 1,
-  withoutLog = 2,
+  withLog = 2,  // another program has switched the file to one
   shapefile = 4,
   onServer = 8,
   ofOthers = 16,
-  inMemory = 32,
-  withLog = 64  // another program has switched the file to one
+  inMemory = 32
 };
 inline std::string nameOfPlace(const ::testing::TestParamInfo<Place>& place) {
   return place.param == geodatabase  ? "InAGeodatabase"
-         : place.param == withoutLog ? "WithoutALog"
          : place.param == withLog    ? "WithALog"
          : place.param == shapefile  ? "InAShapefile"
          : place.param == ofOthers   ? "InAGeoPackageOfOthers"
@@ -66,14 +64,13 @@ class Jobs {
     made.reset();
     openTable();
     add(0);
-    if (place != withoutLog && place != withLog && place != ofOthers) return;
+    if (place != withLog && place != ofOthers) return;
     close();
     const std::string file = (folder_.path() / "jobs.gdb" / "geodatabase.gpkg").string();
     if (place == ofOthers) {
       EXPECT_EQ(std::system(("ogr2ogr " + pathOfOthers().string() + " " + file + " jobs").c_str()), 0);
     } else {
-      const std::string journal = place == withLog ? "wal" : "delete";
-      EXPECT_EQ(askSqlite(file, "PRAGMA journal_mode = " + journal), journal);
+      EXPECT_EQ(askSqlite(file, "PRAGMA journal_mode = wal"), "wal");
     }
     openTable();
   }

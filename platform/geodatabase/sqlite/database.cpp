@@ -342,17 +342,13 @@ void Database::openFile(Mode mode) {
   }
 }
 
-namespace {
-constexpr std::size_t kFewPages = 8 << 20, kManyPages = 64 << 20, kAllPages = 256 << 20;  // in bytes
-
 // What a transaction changes stays in memory, and has room there beside what it reads. Where SQLite has no more room, it writes
 // into the file before the commit, and nobody can read there until the transaction ends.
-void keepPages(sqlite3* handle, std::size_t most) {
-  if (sqlite3_get_autocommit(handle) == 0) most = memoryShare();
+void Database::fitPages() {
+  const std::size_t most = inTransaction() ? memoryShare() : pages_;
   const std::string pages = "PRAGMA cache_size = -" + std::to_string(most >> 10);
-  sqlite3_exec(handle, pages.c_str(), nullptr, nullptr, nullptr);
+  sqlite3_exec(handle_, pages.c_str(), nullptr, nullptr, nullptr);
 }
-}  // namespace
 
 // What a new connection knows and can do.
 void Database::begin(Mode mode) {
@@ -366,7 +362,7 @@ void Database::begin(Mode mode) {
   dataVersion_ = prepare("PRAGMA data_version");
   schemaVersion_ = prepare("PRAGMA schema_version");
   knownData_ = readDataVersion();
-  keepPages(handle_, keepsManyPages_ ? kManyPages : kFewPages);
+  fitPages();
 }
 
 // Statements that are still in use keep the connection until they are done.
@@ -507,7 +503,7 @@ void Database::run(std::string_view sql) {
   const bool wasOpen = inTransaction();
   const int result = sqlite3_exec(handle_, std::string(sql).c_str(), nullptr, nullptr, nullptr);
   if (result != SQLITE_OK) throwSqliteFailure(handle_, result, file_);
-  if (wasOpen != inTransaction()) keepPages(handle_, keepsManyPages_ ? kManyPages : kFewPages);
+  if (wasOpen != inTransaction()) fitPages();
 }
 
 void Database::limitWork() {
@@ -522,22 +518,16 @@ void Database::limitWork() {
       &workLeft_);
 }
 
-void Database::keepManyPages() {
+void Database::keepPages(std::size_t most) {
   const auto lock = guard();
-  if (std::exchange(keepsManyPages_, true)) return;
-  needOwnConnection();
-  keepPages(handle_, kManyPages);
+  const bool isNews = std::exchange(pages_, most) != most;
+  if (isNews && handle_ && !isParents()) fitPages();
 }
+void Database::keepManyPages() { keepPages(std::max(pages_, kManyPages)); }
 
 std::shared_ptr<void> Database::keepAllPages() {
-  keepManyPages();
-  const auto lock = guard();
-  needOwnConnection();
-  keepPages(handle_, kAllPages);
-  return {this, [](Database* database) {
-            const auto end = database->guard();
-            if (database->handle_ && !database->isParents()) keepPages(database->handle_, kManyPages);
-          }};
+  keepPages(kAllPages);
+  return {this, [](Database* database) { database->keepPages(kManyPages); }};
 }
 
 void Database::refuse() const { throwSqliteFailure(handle_, sqlite3_errcode(handle_), file_); }
@@ -550,7 +540,7 @@ bool Database::tryRun(std::string_view sql) {
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
   if (!wasOpen && inTransaction()) {
     noteTransaction(handle_);
-    keepPages(handle_, keepsManyPages_ ? kManyPages : kFewPages);
+    fitPages();
   }
   return result == SQLITE_OK;
 }

@@ -207,6 +207,10 @@ class Database {
   bool isAsOpened() const;
 
  private:
+  static constexpr std::size_t kFewPages = 8 << 20, kManyPages = 64 << 20, kAllPages = 256 << 20;
+  void keepPages(std::size_t most);
+  void fitPages();
+
   // How a file that nobody should change looked when it was opened.
   struct Look {
     std::int64_t size = -1, time = 0;
@@ -246,7 +250,8 @@ class Database {
   std::optional<WriteMark> seen_;  // since then nothing was written
   OneCall::Look lastLook_;
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
-  bool keepsManyPages_ = false, isReadOnly_ = false;
+  bool isReadOnly_ = false;
+  std::size_t pages_ = kFewPages;  // so many bytes of them stay in memory outside of transactions
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited
   FileNumber number_;                   // of the file that was opened

@@ -14,7 +14,6 @@
 
 #include "platform/geodatabase/sqlite/filelocks.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
-#include "platform/geodatabase/sqlite/ownmethods.h"
 #include "platform/geodatabase/sqlite/restingfile.h"
 #include "platform/geodatabase/sqlite/undofile.h"
 #include "platform/os/localdisk.h"
@@ -30,8 +29,11 @@ struct Index {
   std::uint32_t pages;  // in the log
 };
 
-struct DatabaseFile : OwnMethods<sqlite3_io_methods> {
+// Each open file of SQLite is a set of functions and what they know. Ours is one of SQLite's, with some functions exchanged for
+// others, which call them as `system`.
+struct DatabaseFile : sqlite3_io_methods {
   DatabaseFile(sqlite3_file* its, const char* its_name);
+  const sqlite3_io_methods& system;
   sqlite3_file* const itself;
   const char* const name;
   const bool isLocal;
@@ -45,12 +47,16 @@ struct DatabaseFile : OwnMethods<sqlite3_io_methods> {
   const volatile Index* index = nullptr;
 };
 
+DatabaseFile& of(sqlite3_file* file) {
+  return const_cast<DatabaseFile&>(*static_cast<const DatabaseFile*>(file->pMethods));
+}
+
 std::optional<std::uint32_t> transactionsIn(const DatabaseFile& database) {
   return database.index ? std::optional(database.index->transactions) : std::nullopt;
 }
 
 int mapIndex(sqlite3_file* file, int part, int size, int isExtended, void volatile** place) {
-  auto& database = of<DatabaseFile>(file);
+  auto& database = of(file);
   const int result = database.system.xShmMap(file, part, size, isExtended, place);
   const bool isThere = result == SQLITE_OK || result == SQLITE_READONLY;  // for who may not write it
   if (part > 0) return result;
@@ -59,13 +65,13 @@ int mapIndex(sqlite3_file* file, int part, int size, int isExtended, void volati
   return result;
 }
 int leaveIndex(sqlite3_file* file, int isTakenAway) {
-  auto& database = of<DatabaseFile>(file);
+  auto& database = of(file);
   database.hasLog = false, database.index = nullptr;
   return database.system.xShmUnmap(file, isTakenAway);
 }
 
 int lockIndex(sqlite3_file* file, int first, int count, int flags) {
-  const auto& database = of<DatabaseFile>(file);
+  const auto& database = of(file);
   constexpr int writersLock = 0;
   const bool isOfWriter = first == writersLock && flags & SQLITE_SHM_EXCLUSIVE;
   const bool givesBack = isOfWriter && flags & SQLITE_SHM_UNLOCK;
@@ -81,7 +87,7 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
 // transaction ends. Here it does not try as long as somebody reads, and who waits keeps them out for a while (awaitOthers).
 // With a log only its last user asks for the file, to end the log.
 int lockDatabase(sqlite3_file* file, int level) {
-  auto& database = of<DatabaseFile>(file);
+  auto& database = of(file);
   FileUsers& users = *database.users;
   const int before = database.level;
   int result = SQLITE_BUSY;
@@ -106,7 +112,7 @@ int lockDatabase(sqlite3_file* file, int level) {
   return database.level = level, result;
 }
 int unlockDatabase(sqlite3_file* file, int level) {
-  auto& database = of<DatabaseFile>(file);
+  auto& database = of(file);
   const int before = std::exchange(database.level, level);
   const int result = database.system.xUnlock(file, level);
   if (before >= SQLITE_LOCK_RESERVED) database.users->ends(file);
@@ -121,7 +127,7 @@ int unlockDatabase(sqlite3_file* file, int level) {
 int awaitOthers(void* itself, int times) {
   constexpr auto kOut = std::chrono::milliseconds(150), kIn = std::chrono::milliseconds(100);
   auto* const file = static_cast<sqlite3_file*>(itself);
-  auto& database = of<DatabaseFile>(file);
+  auto& database = of(file);
   const bool isForReaders = database.level >= SQLITE_LOCK_RESERVED && !database.hasLog;
   if (isForReaders && !sqlite3_get_autocommit(database.connection)) return false;  // no commit yet
   const auto now = std::chrono::steady_clock::now();
@@ -137,7 +143,8 @@ int awaitOthers(void* itself, int times) {
 }
 
 DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
-    : OwnMethods(*its->pMethods),
+    : sqlite3_io_methods(*its->pMethods),
+      system(*its->pMethods),
       itself(its),
       name(its_name),
       isLocal(isOnLocalDisk(its_name)),
@@ -149,7 +156,7 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
   xShmMap = mapIndex;
   xShmUnmap = leaveIndex;
   xClose = [](sqlite3_file* file) {
-    const std::unique_ptr<DatabaseFile> database(&of<DatabaseFile>(file));
+    const std::unique_ptr<DatabaseFile> database(&of(file));
     database->users->ends(file);
     if (database->level != SQLITE_LOCK_NONE) database->users->leaves();
     return database->system.xClose(file);
@@ -198,7 +205,7 @@ int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int*
 int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
   const int result = systemFiles()->xAccess(systemFiles(), name, what, isThere);
   if (result != SQLITE_OK || !*isThere || !std::string_view(name).ends_with("-wal")) return result;
-  const auto& database = of<DatabaseFile>(sqlite3_database_file_object(name));
+  const auto& database = of(sqlite3_database_file_object(name));
   if (database.level == SQLITE_LOCK_SHARED)
     *isThere = !removeUselessLog(*database.itself, database.system, database.name);
   return result;
@@ -208,42 +215,42 @@ int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
 
 std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
-  return file ? transactionsIn(of<DatabaseFile>(file)) : std::nullopt;
+  return file ? transactionsIn(of(file)) : std::nullopt;
 }
 bool hasLogOpen(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
-  return file && of<DatabaseFile>(file).hasLog;
+  return file && of(file).hasLog;
 }
 std::shared_ptr<FileUsers> usersOf(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
-  return file ? of<DatabaseFile>(file).users : nullptr;
+  return file ? of(file).users : nullptr;
 }
 void waitForOthers(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   if (!file) return;
-  of<DatabaseFile>(file).connection = database;
+  of(file).connection = database;
   sqlite3_busy_handler(database, awaitOthers, file);
 }
 std::wstring wordsAboutWriterHere(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
-  return file ? of<DatabaseFile>(file).users->wordsAboutWriter(file) : std::wstring();
+  return file ? of(file).users->wordsAboutWriter(file) : std::wstring();
 }
 std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
-  if (!file || !of<DatabaseFile>(file).isLocal) return {};
+  if (!file || !of(file).isLocal) return {};
   WriteMark mark;
-  if (of<DatabaseFile>(file).hasLog) {
-    const auto transactions = transactionsIn(of<DatabaseFile>(file));
+  if (of(file).hasLog) {
+    const auto transactions = transactionsIn(of(file));
     if (!transactions) return {};
     mark.isOfLog = true;
     std::memcpy(mark.bytes.data(), &*transactions, sizeof *transactions);
     return mark;
   }
   constexpr int kPlace = 24;  // in the head: a counter, and the size
-  const std::int64_t time = timeOf(of<DatabaseFile>(file).name);
+  const std::int64_t time = timeOf(of(file).name);
   std::memcpy(mark.bytes.data() + kCountInMark, &time, sizeof time);
   const bool isRead =
-      of<DatabaseFile>(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace) == SQLITE_OK;
+      of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace) == SQLITE_OK;
   return isRead ? std::optional(mark) : std::nullopt;
 }
 

@@ -15,6 +15,7 @@
 #include "platform/geodatabase/inventory.h"
 #include "platform/geodatabase/lateindexes.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
@@ -259,6 +260,7 @@ bool isKindOfFiles(qiroGeometryType type) {
 qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
   const Losses asCopied(L"", [](const std::wstring&) {});  // a look alone loses nothing
   const KeptError quiet;
+  const ReadsOn readsOn;
   ComPtr<IFeatureCursor> cursor;
   ComPtr<IFeature> feature;
   featureClass.Search(nullptr, VARIANT_TRUE, cursor.out());

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/rowkey.h"
+#include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/geodatabase/table/tableobject.h"
@@ -45,6 +46,7 @@ ComPtr<IQueryFilter> sortedById(const ComPtr<IQueryFilter>& filter, ITable& sour
 
 // Of the rows that come: others of the table may have greater ones.
 std::int64_t lastIdOf(ITable& source, ISelectionSet* selection, const ComPtr<IQueryFilter>& filter) {
+  const ReadsOn readsOn;
   ComPtr<ICursor> rows;
   ComPtr<IRow> last;
   const auto backwards = sortedById(filter, source, L" DESC");

@@ -9,7 +9,6 @@
 #include "platform/base/characters.h"
 #include "platform/datafiles/dataformats.h"
 #include "platform/datafiles/ownfiles.h"
-#include "platform/datafiles/sharedfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/raster/formats.h"
