@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "platform/os/descriptor.h"
+#include "platform/os/pipe.h"
 
 namespace qiro {
 namespace {
@@ -16,12 +17,17 @@ constexpr unsigned kMostAsleep = 256;
 }  // namespace
 
 bool PipeReader::read(void* buffer, DWORD bytes, DWORD* done) {
-  if (asleep_ > 0) {
-    --asleep_;
-  } else if (readSoon(buffer, bytes, done)) {
-    return true;
-  }
-  return ReadFile(pipe_, buffer, bytes, done);
+  return readAwake(buffer, bytes, done) || ReadFile(pipe_, buffer, bytes, done);
+}
+bool PipeReader::readWithin(std::chrono::milliseconds patience, void* buffer, DWORD bytes, DWORD* done) {
+  return readAwake(buffer, bytes, done) ||
+         (awaitWords(pipe_, patience) && ReadFile(pipe_, buffer, bytes, done));
+}
+
+bool PipeReader::readAwake(void* buffer, DWORD bytes, DWORD* done) {
+  if (asleep_ == 0) return readSoon(buffer, bytes, done);
+  --asleep_;
+  return false;
 }
 
 // It does not yield: where others want the processor, too, that would cost their whole turn.

@@ -6,6 +6,8 @@
 // single processor and one that others want cost next to nothing.
 #pragma once
 
+#include <chrono>
+
 #include "platform/os/handle.h"
 
 namespace qiro {
@@ -15,8 +17,11 @@ class PipeReader {
   explicit PipeReader(HANDLE pipe) : pipe_(pipe) {}
   // As ReadFile does.
   bool read(void* buffer, DWORD bytes, DWORD* done);
+  // False also when nothing has come by then.
+  bool readWithin(std::chrono::milliseconds patience, void* buffer, DWORD bytes, DWORD* done);
 
  private:
+  bool readAwake(void* buffer, DWORD bytes, DWORD* done);
   bool readSoon(void* buffer, DWORD bytes, DWORD* done);
 
   HANDLE pipe_;

@@ -27,8 +27,8 @@ class LoopCases : public ::testing::TestWithParam<Place> {
     }
     const auto cases = std::filesystem::path(SCRIPT_CASES).parent_path() / "loopcases.py";
     return answerOf("cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) +
-                    " timeout 250 " + host + " /usr/bin/env python3 " + cases.string() + " " +
-                    name + " 2>&1 || echo ended with $?");
+                    " timeout 250 " + host + " /usr/bin/env python3 " + cases.string() + " " + name +
+                    " 2>&1 || echo ended with $?");
   }
 };
 INSTANTIATE_TEST_SUITE_P(Of, LoopCases, ::testing::Values(geodatabase, ofOthers, shapefile, onServer),

@@ -26,12 +26,12 @@ enum Place : unsigned {
   inMemory = 32
 };
 inline std::string nameOfPlace(const ::testing::TestParamInfo<Place>& place) {
-  return place.param == geodatabase  ? "InAGeodatabase"
-         : place.param == withLog    ? "WithALog"
-         : place.param == shapefile  ? "InAShapefile"
-         : place.param == ofOthers   ? "InAGeoPackageOfOthers"
-         : place.param == inMemory   ? "InMemory"
-                                     : "OnServer";
+  return place.param == geodatabase ? "InAGeodatabase"
+         : place.param == withLog   ? "WithALog"
+         : place.param == shapefile ? "InAShapefile"
+         : place.param == ofOthers  ? "InAGeoPackageOfOthers"
+         : place.param == inMemory  ? "InMemory"
+                                    : "OnServer";
 }
 
 constexpr int kJobs = 12;

@@ -11,6 +11,7 @@
 // then. A script's channel is its own: a process that was forked from it opens another one.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <vector>
 
@@ -120,7 +121,8 @@ class PipeChannel {
   HRESULT requireHost() const;  // a failure with words for that
   // Whether it is still that of the process from which this one was forked.
   bool isOfParent() const { return forks_ != forksSoFar(); }
-  bool ask(PipeOperation operation);  // with the blob
+  bool ask(PipeOperation operation);                          // with the blob
+  bool isAnsweredWithin(std::chrono::milliseconds patience);  // behind a request
   bool awaitAnswer();  // behind a request: until the host answers, it hears of Ctrl+C. Answers whether it has
   // How often the script has changed data: rows that it has read ahead may be others since.
   std::uint64_t changes() const { return changes_; }
@@ -182,11 +184,11 @@ class PipeChannel {
   ComPtr<IStream> incoming_;
   std::vector<unsigned char> buffer_;
   std::vector<unsigned char> unsent_;
-  std::vector<unsigned char> received_;  // the first `arrived_` bytes count, and are read up to `taken_`
-  DWORD arrived_ = 0, taken_ = 0;
-  std::wstring folder_;   // that the host was told
-  std::wstring program_;  // of the script; empty for none that runs others
-  std::wstring name_;     // of a pipe that was opened here
+  std::vector<unsigned char> received_ = std::vector<unsigned char>(1u << 16);
+  DWORD arrived_ = 0, taken_ = 0;  // the first `arrived_` bytes count, and are read up to `taken_`
+  std::wstring folder_;            // that the host was told
+  std::wstring program_;           // of the script; empty for none that runs others
+  std::wstring name_;              // of a pipe that was opened here
   unsigned forks_ = forksSoFar();
   DWORD process_ = GetCurrentProcessId();
   DWORD host_ = 0;    // the process behind the pipe

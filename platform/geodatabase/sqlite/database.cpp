@@ -217,8 +217,13 @@ void Statement::run() {
 }
 void Statement::reset() { sqlite3_reset(statement_); }
 
-// Each question about a column takes SQLite's lock. Its value is asked for once: what needs no conversion can
-// be read without.
+std::unique_ptr<sqlite3_mutex, void (*)(sqlite3_mutex*)> Statement::lock() const {
+  sqlite3_mutex* const its = statement_ ? sqlite3_db_mutex(sqlite3_db_handle(statement_)) : nullptr;
+  sqlite3_mutex_enter(its);
+  return {its, sqlite3_mutex_leave};
+}
+
+// The value is asked for once: what needs no conversion can be read without SQLite's lock.
 Cell Statement::cell(int column) const {
   sqlite3_value* const value = sqlite3_column_value(statement_, column);
   const auto size = [&] { return static_cast<std::size_t>(sqlite3_value_bytes(value)); };

@@ -22,6 +22,7 @@
 #include "platform/os/filenumber.h"
 
 struct sqlite3;
+struct sqlite3_mutex;
 struct sqlite3_stmt;
 
 namespace qiro::store {
@@ -50,7 +51,8 @@ class Statement {
   void run();
   void reset();
 
-  // Columns count from 0. Cells are good until the next step.
+  // Columns count from 0. Cells are good until the next step. Each question takes SQLite's lock, which costs less to who has it.
+  std::unique_ptr<sqlite3_mutex, void (*)(sqlite3_mutex*)> lock() const;
   Cell cell(int column) const;
   std::int64_t integer(int column) const;
   double real(int column) const;
@@ -251,7 +253,7 @@ class Database {
   OneCall::Look lastLook_;
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
   bool isReadOnly_ = false;
-  std::size_t pages_ = kFewPages;  // so many bytes of them stay in memory outside of transactions
+  std::size_t pages_ = kFewPages;       // so many bytes of them stay in memory outside of transactions
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted
   int workLeft_ = 2000;                 // in pieces, once it is limited
   FileNumber number_;                   // of the file that was opened

@@ -249,8 +249,7 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
   constexpr int kPlace = 24;  // in the head: a counter, and the size
   const std::int64_t time = timeOf(of(file).name);
   std::memcpy(mark.bytes.data() + kCountInMark, &time, sizeof time);
-  const bool isRead =
-      of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace) == SQLITE_OK;
+  const bool isRead = of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace) == SQLITE_OK;
   return isRead ? std::optional(mark) : std::nullopt;
 }
 

@@ -5,6 +5,7 @@
 namespace qiro::store {
 
 void RowsAlong::add(const Statement& row, int columns, std::size_t next) {
+  const auto lock = row.lock();
   for (int column = 0; column < columns; ++column) rows_.add(row.cell(column));
   rows_.add(Cell::of(static_cast<std::int64_t>(next)));
   rows_.endRow();
@@ -21,10 +22,12 @@ bool RowsAlong::next() {
 
 void RowsAlong::keepInHand(const Statement& row, int columns) {
   if (std::exchange(isCopied_, true)) return;
-  copy_.clear(), bytes_.clear();
+  const auto lock = row.lock();
+  copy_.resize(static_cast<std::size_t>(columns)), bytes_.clear();
   for (int column = 0; column < columns; ++column) {
-    copy_.push_back(inHand_.empty() ? row.cell(column) : inHand_[static_cast<std::size_t>(column)]);
-    bytes_.append(copy_.back().data);
+    const auto at = static_cast<std::size_t>(column);
+    copy_[at] = inHand_.empty() ? row.cell(column) : inHand_[at];
+    if (!copy_[at].data.empty()) bytes_.append(copy_[at].data);
   }
   const char* at = bytes_.data();
   for (Cell& cell : copy_) cell.data = {std::exchange(at, at + cell.data.size()), cell.data.size()};

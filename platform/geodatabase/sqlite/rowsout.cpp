@@ -84,12 +84,12 @@ class Reader final : public RowReader, public OpenReader {
     const bool isSlow = SlowCaller::isHere(), isFirst = !isBegun_;
     Lock lock;
     if (isSlow || rests_) lock = store_->database().guard();  // one that rests may just be made to let go
-    if (rests_) rests_ = false;
+    if (rests_) rests_ = mayFollow_ = false;
     const bool isFound = findOne(isSlow);
     if (isFound && isSlow) {
       if (holds_ || along_.inHand().empty()) keepInHand();  // else it is one that was taken along, and stays
       if (isStable_ && from_ != From::table) rows_.reset(), holds_ = false;  // nobody needs to wait for it
-      rests_ = !isStable_;
+      rests_ = !isStable_, mayFollow_ = rests_ && from_ != From::table;
       // A notebook may stand at its row for days, and the log of others would stay as long.
       if (rests_ && isFirst && !holds_) store_->database().rest();
       if (rests_ && isFirst && holds_) store_->lookAfterReaders();
@@ -97,14 +97,12 @@ class Reader final : public RowReader, public OpenReader {
     return isFound;
   }
   std::int64_t id() override {
-    Lock lock;
-    if (rests_) lock = store_->database().guard();
+    const Lock lock = guardOfStatements();
     if (!statements_.hasKey()) return noId;
     return along_.inHand().empty() ? rows_.integer(0) : along_.inHand()[0].integer;
   }
   Cell cell(std::int32_t field) override {
-    Lock lock;
-    if (rests_) lock = store_->database().guard();
+    const Lock lock = guardOfStatements();
     const int column = statements_.columnOf(field);
     if (column < 0) return {};
     const std::span<const Cell> inHand = along_.inHand();
@@ -140,6 +138,9 @@ class Reader final : public RowReader, public OpenReader {
 
  private:
   using Lock = GeoPackageStore::Lock;
+
+  // The row in hand is a copy. But another thread that finds the rows behind it may find their table changed.
+  Lock guardOfStatements() { return mayFollow_ ? store_->database().guard() : Lock(); }
 
   bool findOne(bool isSlow) {
     thread_.store(workingThread(), std::memory_order_relaxed);
@@ -423,6 +424,7 @@ class Reader final : public RowReader, public OpenReader {
   const bool isListed_;  // they come as the caller has listed them
 
   bool isBegun_ = false;
+  bool mayFollow_ = false;  // another thread may have `statements_` follow their table
   From from_ = From::table;
   Statement rows_;               // stands at the one in hand, where along_ has none
   Statement choice_;             // finds the ids of those to choose

@@ -76,12 +76,15 @@ bool PipeChannel::hasMore() const {
 
 // As much as has arrived: the other side says nothing more before it is answered.
 bool PipeChannel::receive() {
-  arrived_ = 0;
-  taken_ = 0;
-  received_.resize(1u << 16);
+  arrived_ = taken_ = 0;
   while (open_ && arrived_ == 0)
     open_ = reader_.read(received_.data(), static_cast<DWORD>(received_.size()), &arrived_);
   return open_;
+}
+bool PipeChannel::isAnsweredWithin(std::chrono::milliseconds patience) {
+  if (!send() || taken_ < arrived_) return true;
+  arrived_ = taken_ = 0;
+  return reader_.readWithin(patience, received_.data(), static_cast<DWORD>(received_.size()), &arrived_);
 }
 
 bool PipeChannel::read(void* bytes, std::uint32_t size) {

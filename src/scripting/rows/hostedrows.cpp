@@ -3,7 +3,6 @@
 #include <chrono>
 
 #include "platform/com/errorinfo.h"
-#include "platform/os/pipe.h"
 #include "platform/text/errortext.h"
 
 namespace qiro {
@@ -26,8 +25,7 @@ HRESULT addQuery(PipeChannel& channel, RowPurpose purpose, const CursorQuery& qu
 // Others may write there for long, and Ctrl+C ends the wait for them. Nearly all answers come at once, and need no listening.
 HRESULT awaitResult(PipeChannel& channel) {
   constexpr std::chrono::milliseconds kAtOnce(2);
-  channel.send();
-  const bool isCancelled = !awaitWords(channel.pipe(), kAtOnce) && channel.awaitAnswer();
+  const bool isCancelled = !channel.isAnsweredWithin(kAtOnce) && channel.awaitAnswer();
   const HRESULT hr = channel.readResult();
   return FAILED(hr) && isCancelled && channel.isOpen() ? reportError(E_ABORT, L"The call was cancelled.")
                                                        : hr;
