@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "benchmarks/growth/race.h"
+#include "platform/os/memoryshare.h"
 
 namespace {
 
@@ -25,6 +26,7 @@ Cost costOf(const GrowthRace& race, GrowthRace::Work work, int size) {
   need(pipe(ends), "pipe");
   const pid_t child = fork();
   if (child == 0) {
+    qiro::limitMemoryShare(64 << 20);  // what work takes because the machine has it does not count
     const double time = work(size);
     _exit(write(ends[1], &time, sizeof time) == sizeof time ? 0 : 1);
   }

@@ -124,7 +124,7 @@ TEST_F(MeantLayers, AreThoseOfTheirValues) {
        [&](IGPValue* value) {
          ComPtr<ILayer> layer;
          ComPtr<IFeatureClass> found;
-         const auto file = withLayerFiles(value, folder.path().wstring().c_str());
+         const auto file = withLayerFiles(value, (folder.path() / "").wstring().c_str());
          EXPECT_OK(query<IGPUtilities2>(utilities)->OpenLayerFile(textOf(file.get()), layer.out()));
          EXPECT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(found.out()));
          return nameOf(found.get());

@@ -118,6 +118,10 @@ class GeoPackageStore final : public WorkspaceStore,
   // Marks a table whose new rows get the ids of old ones. False where there is no place for that.
   bool markFilling(std::wstring_view table);
   std::int64_t markedFilling(std::wstring_view table);  // 0 for none
+  bool hasTriggers() const {                            // what is written to one table may change another
+    const auto lock = database_.guard();
+    return known_.hasTriggers;
+  }
   std::string stateOf(std::wstring_view name) override;
   std::wstring ownName(std::wstring_view name);
   // Runs the steps that change the state of a table. A state that is kept follows, if it was right.

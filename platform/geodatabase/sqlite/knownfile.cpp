@@ -105,7 +105,7 @@ auto positionOf(const std::wstring& name, auto first, auto last) {
 
 // Tables and views, what shares their names, and the rules of theirs that no copy has.
 void KnownFile::readSchema(Database& database) {
-  tables.clear();
+  tables.clear(), hasTriggers = false;
   std::map<std::string, std::string> ownStatements;
   std::set<std::string, std::less<>> indexes;  // R-trees: each keeps its nodes in three tables
   Statement entries = database.prepare(
@@ -120,6 +120,7 @@ void KnownFile::readSchema(Database& database) {
     const std::wstring name = entries.text(0);
     if (type == "trigger") {
       rules[String(entries.text(2))].push_back(L"the trigger '" + name + L"'");
+      hasTriggers = true;
       continue;
     }
     if (type == "index") {  // not one of ours: no table can be called so

@@ -62,6 +62,7 @@ class KnownFile {
   std::set<String, LessNoCase> deleted;                   // by other programs, which have left their entries
   std::vector<std::wstring> others;  // what it holds and no dataset is, "the tiles 'streets'"
   std::map<String, std::vector<std::wstring>, LessLikeSqlite> rules;  // of tables, which no copy has
+  bool hasTriggers = false;  // of others: who writes to one table may change another
   std::map<String, std::shared_ptr<const TableSchema>, LessLikeSqlite> schemas;
 
  private:

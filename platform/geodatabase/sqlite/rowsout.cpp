@@ -39,21 +39,22 @@ enum class From {
   ofMoment,  // the same, as all were with the first one: in a file without a log, until its own program writes
 };
 
-// Reading row by row, a clock costs more than the rows.
+// Reading row by row, a clock costs more than the rows. Who works on each for long looks at it behind each.
 class Pause {
  public:
   bool isOver(bool isSlow) {
     constexpr std::chrono::milliseconds kLength{20};
-    constexpr unsigned kRowsBetweenClocks = 16;
-    if (!isSlow && ++rows_ % kRowsBetweenClocks != 0) return false;
+    constexpr unsigned kMostRows = 16;
+    if (!isSlow && ++rows_ < betweenClocks_) return false;
+    rows_ = 0;
     const auto now = std::chrono::steady_clock::now();
-    if (now < end_) return false;
-    end_ = now + kLength;
+    if (now < end_) return betweenClocks_ = std::min(2 * betweenClocks_, kMostRows), false;
+    end_ = now + kLength, betweenClocks_ = 1;
     return true;
   }
 
  private:
-  unsigned rows_ = 0;
+  unsigned rows_ = 0, betweenClocks_ = 1;
   std::chrono::steady_clock::time_point end_;
 };
 
@@ -211,7 +212,8 @@ class Reader final : public RowReader, public OpenReader {
     begunWith_ = others_;
     if (choice_) choose();
     const bool isSlow = !isStable_ && statements_.hasKey() && SlowCaller::isHere();
-    const bool isNearby = !isStable_ && statements_.hasKey() && hasBox_ && !database.inTransaction();
+    const bool isNearby = !isStable_ && statements_.hasKey() && hasBox_ && statements_.table().index &&
+                          !database.inTransaction();
     if (from_ == From::table && !isSlow && !isNearby) return;
     const bool mayStand = database.keepsLog() && !isSlow;  // at a row, without keeping others out
     keepsOut_ = !mayStand && isInFile();
@@ -351,6 +353,7 @@ class Reader final : public RowReader, public OpenReader {
         chosen_.take();
         keepRow();
       }
+      if (!store_->database().isAsOpened()) refuseChanged(*store_);
     } catch (...) {
       failure_ = std::current_exception();
     }
@@ -384,7 +387,8 @@ class Reader final : public RowReader, public OpenReader {
   bool takeAlong() {
     if (from_ == From::ofMoment && store_->database().rowState().own != own_) {
       const auto table = table_.lock();
-      const bool isWritten = !table || table->writes() != writes_;  // else only other tables were
+      const bool isWritten =  // else only other tables were
+          !table || table->writes() != writes_ || store_->hasTriggers();
       noteOwn();
       if (isWritten || along_.isLive()) along_.beLive();
     }

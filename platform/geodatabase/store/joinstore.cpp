@@ -168,14 +168,20 @@ class JoinReader final : public RowReader {
   }
 
  private:
-  // In a file the reader stands at its first row while the partners are read, so both are of one state. A server has
-  // chosen the rows when it was asked, and is asked again.
+  // In a file the rows and their partners are of one state. A server has chosen the rows when it was asked, and is asked
+  // again.
   void begin() {
+    std::optional<KeptState> state;
     const bool keepsState = first_->changesOfOthers().has_value();
-    if (keepsState)
+    if (keepsState) {
+      {
+        const ReadsOn standing;
+        state.emplace(*first_);
+      }
       ahead_ = rows_->next();
-    else
+    } else {
       rows_.reset();
+    }
     const ReadsOn readsOn;  // through the partners
     partners_.emplace(*second_.table, wish(!second_.isOrdered));
     if (!keepsState) rows_ = first_->read(parts_.first);

@@ -37,12 +37,9 @@ std::size_t countOf(TableObject& table, const SortedIds& selected, std::size_t f
 
 }  // namespace
 
-const TableObject::Deletions& TableObject::ownDeletions() {
-  std::call_once(areDeletionsFound_, [this] {
-    const store::WorkspaceStore& workspace = workspace_->store();
-    deletions_ = {&store::deletionsIn(workspace, info()->name), &store::deletionsIn(workspace, L"")};
-  });
-  return deletions_;
+store::DeletionCount& TableObject::countOf(KnownCount& known, bool isOfTable) {
+  if (!known) known = &store::deletionsIn(workspace_->store(), isOfTable ? info()->name : L"");
+  return *known;
 }
 
 std::int64_t fillingOf(TableObject& table) {
@@ -55,8 +52,7 @@ std::int64_t fillingNowOf(TableObject& table) {
 }
 
 std::uint32_t deletionsOf(TableObject& table) {
-  const TableObject::Deletions& counts = table.ownDeletions();
-  return *counts.table + *counts.workspace;
+  return table.ownDeletions() + table.ownDeletionsNearby();
 }
 
 std::optional<SortedIds::Moment> momentOf(TableObject& table) {
@@ -81,7 +77,7 @@ std::size_t renewedOf(TableObject& table, const SortedIds& selected) {
 }
 
 void removeRows(TableObject& table, std::span<const std::int64_t> ids) {
-  if (!ids.empty()) ++*table.ownDeletions().table;
+  if (!ids.empty()) ++table.ownDeletions();
   table.store().remove(ids);
 }
 

@@ -138,6 +138,7 @@ HRESULT TableObject::Rename(const wchar_t* name) {
       workspace_->store().rename(before, qiroDTTable, name);
       Replacement::tableRenamed(workspace_.get(), before, name);
     });
+    deletions_ = nullptr;
     workspace_->tableRenamed(this);
     noteChange(*workspace_, before);
     noteNewTable(*workspace_, name);

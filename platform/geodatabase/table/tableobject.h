@@ -4,6 +4,7 @@
 // A table without shapes does not answer the interfaces of feature classes.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "platform/geodatabase/metadata.h"
@@ -42,11 +43,9 @@ class TableObject final
   TablePart* part();  // null for a table like others
   void setPart(std::unique_ptr<TablePart> part) { part_ = std::move(part); }
   qiroDatasetType type();
-  // Where owndeletions.h counts. Cursors delete row by row, and the place of a workspace takes a while to find.
-  struct Deletions {
-    store::DeletionCount *table = nullptr, *workspace = nullptr;
-  };
-  const Deletions& ownDeletions();
+  // Where owndeletions.h counts those of this table, and those of any of its workspace.
+  store::DeletionCount& ownDeletions() { return countOf(deletions_, true); }
+  store::DeletionCount& ownDeletionsNearby() { return countOf(deletionsNearby_, false); }
 
   // IClass
   HRESULT FindField(const wchar_t* name, std::int32_t* index) override;
@@ -197,8 +196,10 @@ class TableObject final
   bool keepObjectIds_ = false;
   bool keepGlobalIds_ = false;
   ToldNumbers numbers_;
-  std::once_flag areDeletionsFound_;
-  Deletions deletions_;
+  // Null until somebody asks: cursors delete row by row, and the place of a workspace takes a while to find.
+  using KnownCount = std::atomic<store::DeletionCount*>;
+  store::DeletionCount& countOf(KnownCount& known, bool isOfTable);
+  KnownCount deletions_ = nullptr, deletionsNearby_ = nullptr;
   std::recursive_mutex partMutex_;
   std::unique_ptr<TablePart> part_;
 };

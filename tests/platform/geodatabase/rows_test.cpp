@@ -1,3 +1,4 @@
+#include "platform/geodatabase/slowcaller.h"
 #include "tests/support/geodatabase.h"
 
 namespace qiro::test {
@@ -216,6 +217,36 @@ TEST_F(RowsInFiles, AreAsTheyWereWhereATriggerRefusesTheirChange) {
   }
   EXPECT_OK(rows->Flush());
   EXPECT_EQ(ask("SELECT group_concat(NUM || NAME) FROM points"), "0seen,1p1,2seen,4seen");
+}
+
+// Those that were found in a box lie in memory by then.
+TEST_F(RowsInFiles, DoNotComeWhereTheirOwnProgramHasATriggerDeleteThem) {
+  createPoints(L"owners", 5);
+  createPoints(L"lots", 5);
+  closeWorkspace();
+  ASSERT_EQ(askSqlite(file(),
+                      "CREATE TRIGGER follow AFTER DELETE ON owners BEGIN "
+                      "DELETE FROM lots WHERE NUM = OLD.NUM; END"),
+            "");
+  openWorkspace();
+  ComPtr<ITable> owners, lots;
+  ASSERT_OK(features->OpenTable(L"owners", owners.out()));
+  ASSERT_OK(features->OpenTable(L"lots", lots.out()));
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto box = create<IEnvelope>(CLSID_Envelope);
+  box->PutCoords(0, 0, 9, 9);
+  ASSERT_OK(filter->putref_Geometry(query<IGeometry>(box).get()));
+  ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelIntersects));
+  const ReadsOn tool;
+  ComPtr<ICursor> found;
+  ComPtr<IRow> row;
+  std::string met;
+  ASSERT_OK(lots->Search(filter.get(), VARIANT_TRUE, found.out()));
+  while (found->NextRow(row.out()) == S_OK) {
+    met += std::to_string(valueOf(row.get(), L"NUM").integer());
+    ASSERT_OK(owners->DeleteSearchedRows(where(L"NUM IN (1, 3)").get()));
+  }
+  EXPECT_EQ(met, "024");
 }
 
 // A row that writes by itself does not wait for its cursor's end.
