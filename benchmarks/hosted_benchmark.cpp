@@ -10,6 +10,7 @@
 #include "benchmarks/places.h"
 #include "benchmarks/server.h"
 #include "platform/geodatabase/tableview.h"
+#include "platform/os/memoryshare.h"
 #include "platform/os/utf8.h"
 #include "qiro/server/hostedinputlayer.h"
 
@@ -156,6 +157,7 @@ void readDirectly(const std::filesystem::path& folder) {
 int main() {
   const auto folder = std::filesystem::temp_directory_path() / ("hosted" + std::to_string(::getpid()));
   std::filesystem::create_directory(folder);
+  limitMemoryShare(64 << 20);  // what a copy takes because the machine has it does not count
   download(folder);
   readDirectly(folder);
   std::filesystem::remove_all(folder);
