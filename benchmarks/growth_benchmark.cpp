@@ -26,7 +26,8 @@ Cost costOf(const GrowthRace& race, GrowthRace::Work work, int size) {
   need(pipe(ends), "pipe");
   const pid_t child = fork();
   if (child == 0) {
-    qiro::limitMemoryShare(64 << 20);  // what work takes because the machine has it does not count
+    qiro::limitMemoryShare(
+        16 << 20);  // as on the smallest machine: what a larger one has to spare does not count
     const double time = work(size);
     _exit(write(ends[1], &time, sizeof time) == sizeof time ? 0 : 1);
   }

@@ -157,7 +157,7 @@ void readDirectly(const std::filesystem::path& folder) {
 int main() {
   const auto folder = std::filesystem::temp_directory_path() / ("hosted" + std::to_string(::getpid()));
   std::filesystem::create_directory(folder);
-  limitMemoryShare(64 << 20);  // what a copy takes because the machine has it does not count
+  limitMemoryShare(16 << 20);  // as on the smallest machine: what a larger one has to spare does not count
   download(folder);
   readDirectly(folder);
   std::filesystem::remove_all(folder);
