@@ -24,7 +24,7 @@ void GeoPackageStore::keepObject(std::wstring_view kind, const KeptObject& objec
   // change of rows.
   together([&] {
     needOwnTables();
-    known_.keptKinds.reset();
+    known_.objectsChanged();
     if (object.bytes.empty()) {
       database_.prepare("DELETE FROM qiro_objects WHERE kind = ? AND name = ?")
           .bind(1, kind)
@@ -46,7 +46,7 @@ bool GeoPackageStore::markFilling(std::wstring_view table) {
   const auto lock = turn();
   if (!hasOwnTables()) return false;
   together([&] {
-    known_.keptKinds.reset();
+    known_.objectsChanged();
     database_.prepare("DELETE FROM qiro_objects WHERE kind = ? AND table_name = ?")
         .bind(1, kFilled)
         .bind(2, table)
@@ -62,10 +62,7 @@ bool GeoPackageStore::markFilling(std::wstring_view table) {
 std::int64_t GeoPackageStore::markedFilling(std::wstring_view table) {
   const auto lock = database_.guard();
   generation();  // looks at the file
-  if (!known_.keeps(database_, kFilled)) return 0;
-  Statement mark =
-      database_.prepare("SELECT CAST(name AS INTEGER) FROM qiro_objects WHERE kind = ? AND table_name = ?");
-  return mark.bind(1, kFilled).bind(2, table).step() ? mark.integer(0) : 0;
+  return known_.fillingOf(database_, table);
 }
 
 // As the file writes it: SQLite itself takes "Été" and "été" for two names.

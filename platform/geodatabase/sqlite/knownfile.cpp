@@ -4,6 +4,7 @@
 #include "platform/geodatabase/sqlite/geopackageschema.h"
 #include "platform/geodatabase/sqlite/spatialindex.h"
 #include "platform/geodatabase/sqlite/tablenotes.h"
+#include "platform/geodatabase/store/growingtable.h"
 #include "platform/os/utf8.h"
 
 namespace qiro::store {
@@ -214,11 +215,25 @@ bool KnownFile::hasOwnTables(Database& database) {
 bool KnownFile::keeps(Database& database, std::wstring_view kind) {
   if (!hasOwnTables(database)) return false;
   if (!keptKinds) {
-    keptKinds.emplace();
+    std::set<std::wstring> read;
     Statement kinds = database.prepare("SELECT DISTINCT kind FROM qiro_objects");
-    while (kinds.step()) keptKinds->insert(kinds.text(0));
+    while (kinds.step()) read.insert(kinds.text(0));
+    keptKinds = std::move(read);
   }
   return kind.empty() ? !keptKinds->empty() : keptKinds->contains(std::wstring(kind));
+}
+
+std::int64_t KnownFile::fillingOf(Database& database, std::wstring_view table) {
+  if (!keeps(database, kFilled)) return 0;
+  if (!fillings_) {
+    std::map<std::wstring, std::int64_t, std::less<>> read;
+    Statement marks =
+        database.prepare("SELECT table_name, CAST(name AS INTEGER) FROM qiro_objects WHERE kind = ?");
+    for (marks.bind(1, kFilled); marks.step();) read.emplace(marks.text(0), marks.integer(1));
+    fillings_ = std::move(read);
+  }
+  const auto found = fillings_->find(table);
+  return found == fillings_->end() ? 0 : found->second;
 }
 
 std::string KnownFile::laterColumn(Database& database, const std::string& row, const std::string& column) {
@@ -278,7 +293,7 @@ void KnownFile::remove(const TableInfo& info) {
   if (datasets)
     std::erase_if(*datasets, [&](const DatasetInfo& each) { return equalNoCase(each.name, info.name); });
   if (noted) noted->erase(String(info.name));
-  keptKinds.reset();
+  objectsChanged();
   rules.erase(String(info.name));
   schemas.erase(String(info.name));
 }

@@ -50,7 +50,10 @@ class KnownFile {
   void add(const TableInfo& info, bool hasIndex);
   void remove(const TableInfo& info);
   // Others have written rows, and may have written titles, rules and systems.
-  void rowsChanged() { keptKinds.reset(), noted.reset(), schemas.clear(), areListsOld = true; }
+  void rowsChanged() { objectsChanged(), noted.reset(), schemas.clear(), areListsOld = true; }
+  void objectsChanged() { keptKinds.reset(), fillings_.reset(); }
+  // Of a table, as it is marked: each row that changes asks for it. 0 for none.
+  std::int64_t fillingOf(Database& database, std::wstring_view table);
 
   std::optional<OwnTables> ownTables;
   std::optional<std::vector<DatasetInfo>> datasets;
@@ -68,6 +71,7 @@ class KnownFile {
  private:
   void readSchema(Database& database);
   std::optional<std::set<std::string>> ownColumns_;  // of tables that this release has not made
+  std::optional<std::map<std::wstring, std::int64_t, std::less<>>> fillings_;
 };
 
 // What the spatial index of a table is called.
