@@ -122,6 +122,7 @@ class GeoPackageStore final : public WorkspaceStore,
     const auto lock = database_.guard();
     return known_.hasTriggers;
   }
+  std::uint64_t transaction() const { return begun_; }  // that is open, or was the last one
   std::string stateOf(std::wstring_view name) override;
   std::wstring ownName(std::wstring_view name);
   // Runs the steps that change the state of a table. A state that is kept follows, if it was right.

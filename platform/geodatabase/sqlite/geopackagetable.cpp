@@ -111,16 +111,31 @@ std::atomic<std::int64_t>& GeoPackageTable::lastDeleted() {
   if (!lastDeleted_) lastDeleted_ = &lastDeletedIn(*store_, nameInCounts());
   return *lastDeleted_;
 }
+std::atomic<std::int64_t>& GeoPackageTable::lastUndone() {
+  if (!lastUndone_) lastUndone_ = &lastUndoneIn(*store_, nameInCounts());
+  return *lastUndone_;
+}
+void GeoPackageTable::transactionUndone(std::uint64_t transaction) {
+  if (insertedIn_ == transaction && lastInserted_ > lastUndone()) lastUndone() = lastInserted_;
+}
 // By its entry, whatever it is called.
 std::wstring GeoPackageTable::nameInCounts() const {
   return opened_->entry == 0 ? name_ : L"/" + std::to_wstring(opened_->entry);
 }
 
 std::optional<std::int64_t> GeoPackageTable::idBehindDeleted(const TableSchema& schema, std::int64_t last) {
-  const std::int64_t deleted = lastDeleted();
-  const bool mayComeAgain =
-      deleted > 0 && deleted >= last && deleted < std::numeric_limits<std::int64_t>::max();
-  if (!mayComeAgain || schema.info.oid < 0 || schema.isView) return {};
+  constexpr std::int64_t most = std::numeric_limits<std::int64_t>::max();
+  const auto mayComeAgain = [&](std::int64_t gone) { return gone > 0 && gone >= last && gone < most; };
+  const std::int64_t deleted = lastDeleted(), undone = lastUndone();
+  if (schema.info.oid < 0 || schema.isView) return {};
+  // No table counts on behind rows that were undone. One without rows may be another one, which was made since.
+  if (mayComeAgain(undone)) {
+    store_->database().writeHeldRows();
+    const std::int64_t newest = store::lastRow(store_->database(), schema);
+    if (newest == noId) lastUndone() = 0;
+    if (newest != noId && newest <= undone) return std::max(undone, deleted) + 1;
+  }
+  if (!mayComeAgain(deleted)) return {};
   Database& database = store_->database();
   std::optional<bool>& givesAgain = *schema.givesIdsAgain;
   if (!givesAgain) {
@@ -287,6 +302,8 @@ void GeoPackageTable::write(Statement& statement) {
 
 void GeoPackageTable::inserted(const TableSchema& schema, std::int64_t id, const Box& box) {
   noteChange(box);
+  if (insertedIn_ != store_->transaction()) insertedIn_ = store_->transaction(), lastInserted_ = 0;
+  lastInserted_ = std::max(lastInserted_, id);
   if (knownRows_ && id <= knownRows_->lastId()) knownRows_.reset();
   if (schema.index && schema.index->inserted(id, box)) store_->enlist(schema.index);
 }

@@ -318,7 +318,9 @@ class Reader final : public RowReader, public OpenReader {
     const auto table = table_.lock();
     if (!table) return false;
     const bool areIdsKnown = chosen_.size() > 0 || statements_.selection().hasIds();
-    return statements_.follow(areIdsKnown ? table->schemaOfRows() : table->schema());
+    const bool isRenamed = statements_.follow(areIdsKnown ? table->schemaOfRows() : table->schema());
+    if (isRenamed && hasBox_) refuseChanged(*store_);  // the spatial index was asked by its old name
+    return isRenamed;
   }
 
   // The row at which the reader stands is kept, and those that follow. Who changes rows has their ids.

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
+#include "platform/geodatabase/sqlite/geopackagetable.h"
 
 namespace qiro::store {
 namespace {
@@ -192,6 +193,8 @@ void GeoPackageStore::undo() {
 }
 void GeoPackageStore::forgetTransaction() {
   hasNewVersion_ = false;
+  for (const auto& [name, open] : tables_)
+    if (const auto table = open.lock()) table->transactionUndone(begun_);
   touchSchema();
   references_.clear();
 }

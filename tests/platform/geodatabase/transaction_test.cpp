@@ -112,5 +112,24 @@ TEST_P(Transactions, OfToolsLeaveTheEditOperationAroundThemWhole) {
 
 INSTANTIATE_FOR_KINDS(Transactions);
 
+// Somebody may have rows in hand that were new in it.
+TEST_F(Geodatabase, GivesNewRowsNoIdsOfThoseThatWereUndone) {
+  const auto table = createPoints(L"points", 3);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ComPtr<IRow> gone, made;
+  std::int32_t id = 0, next = 0;
+  ASSERT_OK(transaction->StartTransaction());
+  ASSERT_OK(table->CreateRow(gone.out()));
+  ASSERT_OK(gone->Store());
+  ASSERT_OK(gone->get_OID(&id));
+  ASSERT_OK(transaction->AbortTransaction());
+  ASSERT_OK(table->CreateRow(made.out()));
+  ASSERT_OK(made->Store());
+  ASSERT_OK(made->get_OID(&next));
+  EXPECT_GT(next, id);
+  gone->Delete();
+  EXPECT_EQ(count(table.get()), 4);
+}
+
 }  // namespace
 }  // namespace qiro::test
