@@ -51,9 +51,7 @@ std::int64_t fillingNowOf(TableObject& table) {
   return rows ? rows->fillingNow() : 0;
 }
 
-std::uint32_t deletionsOf(TableObject& table) {
-  return table.ownDeletions() + table.ownDeletionsNearby();
-}
+std::uint32_t deletionsOf(TableObject& table) { return table.ownDeletions() + table.ownDeletionsNearby(); }
 
 std::optional<SortedIds::Moment> momentOf(TableObject& table) {
   const std::int64_t filling = fillingOf(table);  // first: a later one would stand for older ids
