@@ -51,8 +51,9 @@ class Statement {
   void run();
   void reset();
 
-  // Columns count from 0. Cells are good until the next step. Each question takes SQLite's lock, which costs less to who has it.
+  // Each question about a column takes SQLite's lock. Who asks for many has it before: that costs less.
   std::unique_ptr<sqlite3_mutex, void (*)(sqlite3_mutex*)> lock() const;
+  // Columns count from 0. Cells are good until the next step.
   Cell cell(int column) const;
   std::int64_t integer(int column) const;
   double real(int column) const;

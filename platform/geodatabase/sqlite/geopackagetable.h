@@ -62,6 +62,7 @@ class GeoPackageTable final : public TableStore,
   void countWrite() { ++writes_; }
   // Told of every row that a writer inserts, with the box of its shape.
   void inserted(const TableSchema& schema, std::int64_t id, const Box& box);
+  // The store tells of it before it undoes one: the ids of rows that were new there are not given again.
   void transactionUndone(std::uint64_t transaction);
   // For the next row behind `last`, where the table itself would give it the id of one that was deleted here, or undone: who
   // has selected that one does not mean the new one.
