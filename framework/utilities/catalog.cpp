@@ -64,6 +64,15 @@ ComPtr<IName> meantName(const String& path, const String& currentWorkspace) {
   return meantBy(Place::at(path, currentWorkspace));
 }
 
+bool isThere(const Place& place, bool mayBeNew) {
+  try {
+    if (place.lookedUp()) return true;
+  } catch (const Failure& hindrance) {
+    if (hindrance.code == E_LOCKED_BY_OTHERS) throw;
+  }
+  return !mayBeNew && nameOfOtherOwner(place);
+}
+
 HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer) {
   RETURN_IF_FAILED(ClientWords::refuseFile(path));
   RETURN_IF_FAILED(ClientWords::refuse(Place::at(path, L"")));

@@ -167,7 +167,7 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   if (element) path = textOf(query<IGPValue>(element).get());
   // An element may be of what is to be made.
   const bool isElement = query<IDataElement>(plain) != nullptr;
-  return answerBool((isElement ? existingName : meantName)(path, currentWorkspace()) != nullptr, exists);
+  return answer([&] { return answerBool(isThere(Place::at(path, currentWorkspace()), isElement), exists); });
 }
 
 HRESULT GPUtilities::Delete(IGPValue* value) {

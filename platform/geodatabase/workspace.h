@@ -18,6 +18,9 @@ struct IRelationshipClass;
 struct IStringArray;
 struct IWorkspaceFactory;
 
+// Others use the data in a way that keeps everybody else out, and have not ended in time.
+inline constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
+
 struct IWorkspace : IUnknown {
   static constexpr GUID iid = "{D4803EE1-79F4-11D0-97FC-0080C7F79481}"_guid;
   virtual HRESULT get_PathName(BSTR* path) = 0;  // "in_memory" for the one in memory

@@ -1,4 +1,5 @@
 // Questions of a script about data: whether it is there, what it is, whether it can be locked.
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
@@ -83,8 +84,9 @@ HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exi
   const bool isAnyKind = textOf(dataType).IsEmpty();
   auto value = isAnyKind ? nameOfData(data, m_environmentManager.get()) : nullptr;
   if (!value) value = valueOfArgument(data, dataType);
-  *exists = exist(value.get()) ? VARIANT_TRUE : VARIANT_FALSE;
-  return checkHost();
+  const HRESULT found = value ? work<PipeOperation::exists>(value.get()) : S_FALSE;
+  *exists = toVariantBool(found == S_OK);
+  return FAILED(found) ? found : checkHost();
 }
 
 bool GpScriptBase::exist(IGPValue* value) { return value && work<PipeOperation::exists>(value) == S_OK; }

@@ -5,6 +5,8 @@ notebook.py FILE takes a step from each line, and says "done".
 import hashlib
 import sqlite3
 import sys
+import threading
+import time
 
 from osgeo import ogr
 
@@ -32,7 +34,25 @@ def reads():
     own.execute("SELECT count(*) FROM cities").fetchall()
 
 
+def locks():
+    own.execute("BEGIN EXCLUSIVE")
+
+
+def switches():
+    """Another program ends the log that it has begun, and does not see who writes the first rows there."""
+    other = sqlite3.connect(file, timeout=60, isolation_level=None, check_same_thread=False)
+    other.execute("PRAGMA journal_mode = WAL").fetchall()
+    own.execute("BEGIN IMMEDIATE")
+    adds(1)
+    end = threading.Thread(target=lambda: other.execute("PRAGMA journal_mode = DELETE").fetchall())
+    end.start()
+    time.sleep(0.3)
+    own.execute("COMMIT")
+    own.close()
+    end.join()
+
+
 for line in sys.stdin:
     step, *number = line.split()
-    {"adds": adds, "looks": looks, "reads": reads}[step](*map(int, number))
+    {"adds": adds, "locks": locks, "looks": looks, "reads": reads, "switches": switches}[step](*map(int, number))
     print("done", flush=True)

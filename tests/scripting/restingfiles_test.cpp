@@ -58,6 +58,16 @@ const Case kCases[] = {
      Drive::local,
      {"$ cp $FILE backup", "ann adds 50", "ann reads 10", "ann dies", "$ cp backup $FILE", "bob counts 400",
       "rests 400"}},
+    {"YesterdaysFileIsPutBackBesideALog",
+     Drive::local,
+     {"$ cp $FILE backup", "$ sqlite3 $FILE 'PRAGMA journal_mode = WAL' > /dev/null", "ann stores 200",
+      "ann dies", "$ test -s $FILE-wal && cp backup $FILE", "bob counts 400", "rests 400"}},
+    {"ALogEndsWhileSomebodyBeginsToWriteThere",
+     Drive::local,
+     {"nora switches", "nora leaves", "$ test -s $FILE-wal", "bob counts 401", "ann adds 1", "rests 402"}},
+    {"ItDoesSoWhereTheDiskIs",
+     Drive::onNetwork,
+     {"nora switches", "nora leaves", "$ test -s $FILE-wal", "bob counts 401", "ann adds 1", "rests 402"}},
     {"AKilledWriterLosesNothing",
      Drive::local,
      {"ann stores 50", "ann dies", "bob counts 450", "bob writes 50", "bob dies", "ann adds 1", "rests 451"}},
@@ -150,6 +160,10 @@ const Case kCases[] = {
      Drive::local,
      {"nora reads", "eve is kept out", "eve leaves", "bob counts 400", "nora leaves", "rests 400",
       "ann adds 1", "rests 401"}},
+    // Scripts make what does not exist, and would write over it.
+    {"NobodySaysThatALockedTableDoesNotExist",
+     Drive::local,
+     {"nora locks", "bob cannot tell", "nora leaves", "ann counts 400", "rests 400"}},
     {"ASearchOfAProgramStandsAtARow",
      Drive::local,
      {"eve searches", "eve goes 1", "bob adds 1", "nora adds 1", "eve goes 399", "eve leaves", "rests 402"}},
@@ -210,7 +224,14 @@ class Program {
       EXPECT_NE(why.find("being read by another process"), why.npos) << why;
     }
     if (verb == "stores") store(number);
-    if (verb == "cannot") store(1, false);
+    if (order == "cannot store") store(1, false);
+    if (order == "cannot tell") {
+      const WithoutWaiting hurry;
+      Variant exists;
+      EXPECT_TRUE(FAILED(gp_.call(L"Exists", {cities().c_str()}, exists)));
+      EXPECT_NE(gp_.thrown().view().find(L"is being"), std::wstring_view::npos)
+          << narrow(gp_.thrown().view());
+    }
     if (verb == "appends") call(gp_, L"Append_sample", {given().c_str(), cities().c_str()});
     if (verb == "copies")
       call(gp_, L"CopyFeatures_sample", {cities().c_str(), (cities() + std::to_wstring(::getpid())).c_str()});

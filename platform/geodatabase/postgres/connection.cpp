@@ -12,7 +12,7 @@
 
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/postgres/keptpasswords.h"
-#include "platform/geodatabase/table.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/text/format.h"
 
 namespace qiro::store::postgres {
@@ -20,8 +20,6 @@ namespace {
 
 // Who drops a database waits up to five seconds for others to leave it.
 constexpr std::chrono::milliseconds mostRest(3000);
-
-constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 
 // By the beginnings of the server's codes; the first that fits.
 struct Explanation {

@@ -20,6 +20,7 @@
 #include "platform/geodatabase/sqlite/lookedatrow.h"
 #include "platform/geodatabase/sqlite/spatialfunctions.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/geodatabase/workspace.h"
 #include "platform/os/forks.h"
 #include "platform/os/localdisk.h"
 #include "platform/os/lockholder.h"
@@ -28,8 +29,6 @@
 
 namespace qiro::store {
 namespace {
-
-constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
 
 struct Explanation {
   int result;
