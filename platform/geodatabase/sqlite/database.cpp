@@ -428,10 +428,15 @@ Database::Changes Database::changesOfOthers() {
     return openAnew();  // others have just begun a log, or ended theirs
   }
   if (!std::exchange(isChanged_, false)) return {};
-  schemaVersion_.step();
-  const std::int64_t before = std::exchange(knownSchema_, schemaVersion_.integer(0));
-  schemaVersion_.reset();
+  const std::int64_t before = std::exchange(knownSchema_, schemaVersion());
   return {before != knownSchema_, true};
+}
+
+std::int64_t Database::schemaVersion() {
+  schemaVersion_.step();
+  const std::int64_t version = schemaVersion_.integer(0);
+  schemaVersion_.reset();
+  return version;
 }
 
 bool Database::readOnly() const { return isReadOnly_; }
@@ -570,11 +575,7 @@ void Database::writeSchema(const std::function<void()>& steps) {
     const std::unique_ptr<Database, void (*)(Database*)> end(
         this, [](Database* written) { written->tryRun("PRAGMA writable_schema = OFF"); });
     steps();
-    Statement version = prepare("PRAGMA schema_version");
-    version.step();
-    const std::int64_t next = version.integer(0) + 1;
-    version.reset();
-    run("PRAGMA schema_version = " + std::to_string(next));
+    run("PRAGMA schema_version = " + std::to_string(schemaVersion() + 1));
   }
   // SQLite reads it anew, and refuses here what nobody could open later.
   prepare("SELECT 1 FROM sqlite_schema").step();

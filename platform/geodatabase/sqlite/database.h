@@ -179,19 +179,21 @@ class Database {
   void beginLook();
   void endLook();
   bool isLooking() const { return static_cast<bool>(look_); }
-  // Another one after every change of rows, here or, once changesOfOthers has looked, by others. A
-  // transaction that is undone does not turn it back.
+  // Another one after every change of rows, here or, once changesOfOthers has looked, by others. That a transaction is undone
+  // is one, too (`noteUndone`).
   struct RowState {
     std::int64_t others = -1, own = -1;
     friend bool operator==(const RowState&, const RowState&) = default;
   };
   RowState rowState() const;
+  void noteUndone() { ++ownChanges_; }
 
   // Whether others have changed tables or rows since the last call, in this order.
   struct Changes {
     bool tables = false, rows = false;
   };
   Changes changesOfOthers();
+  std::int64_t schemaVersion();  // another one after every change of tables, by whomever
   // Whether it was looked just now, where that is dear: good enough for what tables are, not for their rows.
   bool hasJustLooked() const { return lastLook_.isRecent(); }
 
@@ -249,7 +251,7 @@ class Database {
   HeldRows* held_ = nullptr;
   std::int64_t knownData_ = 0, knownSchema_ = 0;
   std::int64_t writesOfOthers_ = 0;
-  std::int64_t ownChanges_ = 0;    // on connections that have ended
+  std::int64_t ownChanges_ = 0;    // that the connection does not count
   std::optional<WriteMark> seen_;  // since then nothing was written
   OneCall::Look lastLook_;
   bool isChanged_ = false;  // by others, which changesOfOthers has not told yet

@@ -276,6 +276,7 @@ class GeoPackageStore final : public WorkspaceStore,
   KnownFile known_;
   // Others will see by the schema's version that this transaction has changed it.
   bool hasNewVersion_ = false;
+  std::int64_t schemaBefore_ = 0;  // its version when the transaction began
   // A table that has gone or stepped aside for a new one of its name, until that is decided (replacedtables.cpp).
   struct ReplacedTable {
     std::wstring oid, shape;               // what the columns are called

@@ -116,6 +116,7 @@ std::atomic<std::int64_t>& GeoPackageTable::lastUndone() {
   return *lastUndone_;
 }
 void GeoPackageTable::transactionUndone(std::uint64_t transaction) {
+  countWrite();
   if (insertedIn_ == transaction && lastInserted_ > lastUndone()) lastUndone() = lastInserted_;
 }
 // By its entry, whatever it is called.

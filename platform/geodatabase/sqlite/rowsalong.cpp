@@ -6,6 +6,7 @@ namespace qiro::store {
 
 void RowsAlong::add(const Statement& row, int columns, std::size_t next) {
   const auto lock = row.lock();
+  if (isEmpty() && next > 0) nextChosen_ = next - 1;
   for (int column = 0; column < columns; ++column) rows_.add(row.cell(column));
   rows_.add(Cell::of(static_cast<std::int64_t>(next)));
   rows_.endRow();

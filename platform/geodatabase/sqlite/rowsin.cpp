@@ -211,9 +211,7 @@ class Writer final : public RowWriter, public HeldRows {
     return takesAll() && isLastId();
   }
   bool takesAll() {
-    Statement version = database_.prepare("PRAGMA schema_version");
-    version.step();
-    const std::int64_t now = version.integer(0);
+    const std::int64_t now = database_.schemaVersion();
     if (std::exchange(askedVersion_, now) == now) return takesAll_;
     Statement rules = database_.prepare(
         "SELECT 1 FROM (SELECT * FROM sqlite_schema UNION ALL SELECT * FROM sqlite_temp_schema) "

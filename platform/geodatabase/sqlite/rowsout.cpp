@@ -131,8 +131,7 @@ class Reader final : public RowReader, public OpenReader {
     } catch (...) {
       failure_ = std::current_exception();
     }
-    if (!isStable_) chosen_ = {};  // all are kept
-    from_ = From::chosen;
+    from_ = isStable_ || !statements_.hasKey() ? From::chosen : From::ofMoment;
     letGoOfFile();
     holds_ = false;
   }
@@ -149,6 +148,7 @@ class Reader final : public RowReader, public OpenReader {
       asked_ = false;
       letGo();
     }
+    if (holds_ && isSorted() && hasWritten()) letGo(), along_.beLive();
     along_.leaveInHand();
     if (!keepsState_) state_ = {};
     try {
@@ -170,6 +170,10 @@ class Reader final : public RowReader, public OpenReader {
     if (!holds_ || !betweenLooks_.isOver(isSlow && isStable_)) return false;
     Database& database = store_->database();
     return isInFile() && !database.inTransaction() && !database.keepsLog() && database.isAwaited();
+  }
+  // By SQLite, which has read all rows before the first one.
+  bool isSorted() const {
+    return from_ == From::table && !isStable_ && statements_.isOrdered() && statements_.hasKey();
   }
   bool isInFile() const { return store_->type() != qiroInMemoryWorkspace; }
 
@@ -210,6 +214,7 @@ class Reader final : public RowReader, public OpenReader {
     if (learnTable()) prepare();
     if (!isListed_) others_ = database.rowState().others;
     begunWith_ = others_;
+    noteOwn();
     if (choice_) choose();
     const bool isSlow = !isStable_ && statements_.hasKey() && SlowCaller::isHere();
     const bool isNearby = !isStable_ && statements_.hasKey() && hasBox_ && statements_.table().index &&
@@ -327,9 +332,17 @@ class Reader final : public RowReader, public OpenReader {
   void keepRest() {
     keepInHand();
     if (isStable_ && statements_.hasKey()) return;
-    while (from_ == From::table ? rows_.step() : findChosen()) keepRow();
+    if (from_ == From::table)
+      while (rows_.step()) keepScanned();
+    else
+      while (findChosen()) keepRow();
+    if (from_ != From::ofMoment && !isSorted()) noteOwn();  // they are the newest
   }
   void keepInHand() { along_.keepInHand(rows_, statements_.columns()); }
+  void keepScanned() {
+    if (statements_.hasKey()) chosen_.add(rows_.integer(0)), chosen_.take();
+    keepRow();
+  }
   void keepRow() { along_.add(rows_, statements_.columns(), chosen_.place()); }
 
   void keepMoment() {
@@ -341,7 +354,6 @@ class Reader final : public RowReader, public OpenReader {
     rows_.reset();
     keepsState_ = !failure_ && !chosen_.isAtEnd();  // for the others, until somebody waits
     if (!keepsState_) rows_ = {};
-    noteOwn();
     from_ = From::ofMoment;
   }
   // Of a table that is gone over. Where it has no room, others have to wait.
@@ -351,15 +363,12 @@ class Reader final : public RowReader, public OpenReader {
       while (rows_.step()) {
         if (along_.size() >= most || (chosen_.size() == kSome && areTooMany()))
           return along_.drop(), chosen_ = {}, rows_.reset();
-        chosen_.add(rows_.integer(0));
-        chosen_.take();
-        keepRow();
+        keepScanned();
       }
       if (!store_->database().isAsOpened()) refuseChanged(*store_);
     } catch (...) {
       failure_ = std::current_exception();
     }
-    noteOwn();
     from_ = From::ofMoment;
     rows_ = {};
   }
@@ -387,15 +396,18 @@ class Reader final : public RowReader, public OpenReader {
   // Who writes himself sees what he has written, in rows that are still as he has taken them along, or are gone by him. Once
   // others have written, too, only those that he has are of one state.
   bool takeAlong() {
-    if (from_ == From::ofMoment && store_->database().rowState().own != own_) {
-      const auto table = table_.lock();
-      const bool isWritten =  // else only other tables were
-          !table || table->writes() != writes_ || store_->hasTriggers();
-      noteOwn();
-      if (isWritten || along_.isLive()) along_.beLive();
-    }
+    if (from_ == From::ofMoment && hasWritten()) along_.beLive();
     if (along_.needsToRenew()) renewSome();
     return along_.next();
+  }
+  // Since it was asked last, or the rows were read.
+  bool hasWritten() {
+    if (store_->database().rowState().own == own_) return false;
+    const auto table = table_.lock();
+    const bool mayBeHere =  // else only other tables were written
+        !table || table->writes() != writes_ || store_->hasTriggers() || along_.isLive();
+    noteOwn();
+    return mayBeHere;
   }
   void noteOwn() {
     own_ = store_->database().rowState().own;

@@ -87,6 +87,7 @@ void GeoPackageStore::beginTransaction() {
   ++begun_;
   isAlone_ = hasNewVersion_ = false;
   generation();
+  schemaBefore_ = database_.schemaVersion();
   isAlone_ = true;
 }
 
@@ -186,12 +187,14 @@ void GeoPackageStore::flush() {
 }
 
 void GeoPackageStore::undo() {
-  stopReaders();
   forgetTransaction();
   abandonPending();
   if (database_.inTransaction()) database_.run("ROLLBACK");
 }
+// SQLite brings those who are reading back to their place, unless tables have changed.
 void GeoPackageStore::forgetTransaction() {
+  if (database_.schemaVersion() != schemaBefore_) stopReaders();
+  database_.noteUndone();
   hasNewVersion_ = false;
   for (const auto& [name, open] : tables_)
     if (const auto table = open.lock()) table->transactionUndone(begun_);
@@ -245,7 +248,6 @@ void GeoPackageStore::rollback() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   database_.dropHeldRows();
-  stopReaders();
   leaveLevel();
   forgetTransaction();
   if (depth_ == 0 || !database_.inTransaction()) abandonPending();
@@ -262,17 +264,13 @@ void GeoPackageStore::rollback() {
 
 void GeoPackageStore::change(const std::function<void()>& steps, const std::function<void()>& forget) {
   keepSchemaInMemory();
-  const auto version = [this] {
-    Statement now = database_.prepare("PRAGMA schema_version");
-    return now.step() ? now.integer(0) : 0;
-  };
   together([&] {
     settle();
-    const std::int64_t before = hasNewVersion_ ? 0 : version();
+    const std::int64_t before = hasNewVersion_ ? 0 : database_.schemaVersion();
     steps();
     // What stands in tables of ours is read again by other processes too when the schema has a new version.
     // Writing that number would make SQLite read the whole schema anew, here as well.
-    if (!hasNewVersion_ && version() == before)
+    if (!hasNewVersion_ && database_.schemaVersion() == before)
       database_.run("CREATE VIEW qiro_changed AS SELECT 1; DROP VIEW qiro_changed");
     hasNewVersion_ = true;
     if (!forget) return touchSchema();

@@ -249,6 +249,72 @@ TEST_F(RowsInFiles, DoNotComeWhereTheirOwnProgramHasATriggerDeleteThem) {
   EXPECT_EQ(met, "024");
 }
 
+// However they are searched, and whoever asks: what his own program has done meanwhile counts, and what it has undone does not.
+TEST_F(RowsInFiles, ComeAsTheirOwnProgramHasLeftThem) {
+  const auto ordered = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_OK(ordered->put_PostfixClause(L"ORDER BY NAME"));
+  const auto inBox = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(inBox->putref_Geometry(query<IGeometry>(makeEnvelope({0, 0, 9, 9}, nullptr)).get()));
+  ASSERT_OK(inBox->put_SpatialRel(qiroSpatialRelIntersects));
+  const std::pair<const char*, ComPtr<IQueryFilter>> searches[] = {{"all", nullptr},
+                                                                   {"chosen", where(L"NUM < 9")},
+                                                                   {"in order", ordered},
+                                                                   {"in a box", query<IQueryFilter>(inBox)}};
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  const auto change = [&](ITable& table) {
+    ComPtr<IRow> changed, made;
+    ASSERT_OK(table.DeleteSearchedRows(where(L"NUM = 3").get()));
+    ASSERT_OK(table.GetRow(5, changed.out()));
+    ASSERT_OK(setValue(changed.get(), L"NAME", Variant(L"p4 again")));
+    ASSERT_OK(changed->Store());
+    ASSERT_OK(table.CreateRow(made.out()));
+    ASSERT_OK(setValue(made.get(), L"NAME", Variant(L"p9")));
+    ASSERT_OK(made->Store());
+  };
+  struct Case {
+    const char* name;
+    std::function<void(ITable&table)> before, behindFirst, behindSecond;
+    std::string met;
+    std::string orMet = met;
+  };
+  const auto begin = [&](ITable&) { ASSERT_OK(transaction->StartTransaction()); };
+  const auto undo = [&](ITable&) { ASSERT_OK(transaction->AbortTransaction()); };
+  const auto letGo = [&](ITable&) { ASSERT_OK(workspace->ExecuteSQL(L"SELECT 1")); };
+  const auto nothing = [](ITable&) {};
+  const auto together = [](auto first, auto second) {
+    return [=](ITable& table) { first(table), second(table); };
+  };
+  const Case cases[] = {
+      {"undone", nothing, together(begin, together(change, undo)), nothing, "p0p1p2p3p4p5"},
+      {"undone later", nothing, together(begin, change), undo, "p0p1p2p3p4p5"},
+      {"searched in what is undone", begin, change, undo, "p0p1p2p3p4p5"},
+      {"searched behind what is undone", together(begin, change), nothing, undo, "p0p1p2p4p5",
+       "p0p1p2p3p4p5"},
+      {"deleted", nothing, nothing, change, "p0p1p2p4 againp5"},
+      {"deleted behind who had to let go", nothing, letGo, change, "p0p1p2p4 againp5"},
+  };
+  int tables = 0;
+  for (const Case& each : cases)
+    for (const auto& [how, filter] : searches)
+      for (const bool isTool : {false, true}) {
+        const auto table = createPoints((L"points" + std::to_wstring(++tables)).c_str(), 6);
+        std::optional<ReadsOn> tool;
+        if (isTool) tool.emplace();
+        ComPtr<ICursor> found;
+        ComPtr<IRow> row;
+        std::string met;
+        each.before(*table);
+        ASSERT_OK(table->Search(filter.get(), VARIANT_FALSE, found.out()));
+        for (int i = 0; found->NextRow(row.out()) == S_OK; ++i) {
+          met += narrow(valueOf(row.get(), L"NAME").text().view());
+          if (i == 0) each.behindFirst(*table);
+          if (i == 1) each.behindSecond(*table);
+        }
+        EXPECT_EQ(met, met == each.orMet ? met : each.met)
+            << each.name << ", " << how << (isTool ? ", by a tool" : "");
+      }
+}
+
 // A row that writes by itself does not wait for its cursor's end.
 TEST_F(RowsInFiles, GiveTheFileBackWhereTheyAreRefused) {
   createPoints(L"points", 2);
