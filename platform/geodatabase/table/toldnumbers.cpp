@@ -27,10 +27,13 @@ void ToldNumbers::need(const Table& now) {
   {
     const std::lock_guard lock(mutex_);
     if (!told_.table || told_.call != store::OneCall::number()) return;
-    const auto told = std::exchange(told_.table, now);
+    // Where the caller has undone his own changes, fields behind the others have gone.
+    const bool areSame =
+        now->hasNumbersOf(*told_.table) || (told_.isOwnChange && told_.table->hasNumbersOf(*now));
+    if (areSame) told_.table = now;
     // Somebody may pass over the refusal, as who counts rows for the progress. The copy must not go on.
-    if (!now->hasNumbersOf(*told)) told_.isContradicted = true;
-    if (!told_.isContradicted) return;
+    if (!areSame && !told_.isOwnChange) told_.isContradicted = true;
+    if (areSame && !told_.isContradicted) return;
   }
   throw Failure{E_FAIL, L"Others have changed the fields of '" + now->name +
                             L"' just now. Do again what was begun with it."};

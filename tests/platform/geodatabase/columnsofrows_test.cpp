@@ -212,13 +212,17 @@ TEST_F(ColumnsOfTables, MayBeChangedAndUndoneByTheCaller) {
                                       makeField(L"STREET", qiroFieldTypeString, 20)});
   ComPtr<IFields> fields;
   ComPtr<ICursor> rows;
-  {
-    Transaction change(workspace.get());
-    ASSERT_OK(table->AddField(makeField(L"SIZE", qiroFieldTypeDouble).get()));
-    ASSERT_OK(table->get_Fields(fields.out()));
+  for (const bool asksAgain : {true, false}) {
+    {
+      Transaction change(workspace.get());
+      ASSERT_OK(table->AddField(makeField(L"SIZE", qiroFieldTypeDouble).get()));
+      ASSERT_OK(table->get_Fields(fields.out()));
+    }
+    if (asksAgain) {
+      ASSERT_OK(table->get_Fields(fields.out()));
+    }
+    EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
   }
-  ASSERT_OK(table->get_Fields(fields.out()));
-  EXPECT_OK(table->Search(nullptr, VARIANT_TRUE, rows.out()));
 }
 
 }  // namespace
