@@ -42,7 +42,8 @@ struct DatabaseFile : sqlite3_io_methods {
   std::chrono::steady_clock::time_point waitsSince = {};
   int level = SQLITE_LOCK_NONE;  // of the lock that SQLite has
   sqlite3* connection = nullptr;
-  bool hasLog = false;  // of another program
+  bool hasLog = false;         // of another program
+  bool passesOverLog = false;  // it belongs to another state of the file, and others read
   // Of the log. Null for who may not write it, when nobody else has made one.
   const volatile Index* index = nullptr;
 };
@@ -109,6 +110,8 @@ int lockDatabase(sqlite3_file* file, int level) {
   }
   if (before < SQLITE_LOCK_RESERVED && level >= SQLITE_LOCK_RESERVED) users.begins(file);
   if (level == SQLITE_LOCK_EXCLUSIVE) users.keepOut(nullptr);
+  if (level == SQLITE_LOCK_EXCLUSIVE && std::exchange(database.passesOverLog, false))
+    removeLog(database.name);
   return database.level = level, result;
 }
 int unlockDatabase(sqlite3_file* file, int level) {
@@ -205,9 +208,14 @@ int openFile(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int*
 int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
   const int result = systemFiles()->xAccess(systemFiles(), name, what, isThere);
   if (result != SQLITE_OK || !*isThere || !std::string_view(name).ends_with("-wal")) return result;
-  const auto& database = of(sqlite3_database_file_object(name));
-  if (database.level == SQLITE_LOCK_SHARED)
-    *isThere = !removeUselessLog(*database.itself, database.system, database.name);
+  auto& database = of(sqlite3_database_file_object(name));
+  const auto isUseless = [&] { return hasUselessLog(*database.itself, database.system, database.name); };
+  database.passesOverLog = database.level == SQLITE_LOCK_SHARED && isUseless();
+  if (!database.passesOverLog) return result;
+  *isThere = 0;
+  const bool isAlone = database.system.xLock(database.itself, SQLITE_LOCK_EXCLUSIVE) == SQLITE_OK;
+  if (isAlone && isUseless()) removeLog(database.name);
+  database.system.xUnlock(database.itself, SQLITE_LOCK_SHARED);
   return result;
 }
 

@@ -1,11 +1,13 @@
 #include "platform/geodatabase/sqlite/restingfile.h"
 
 #include <endian.h>
+#include <fcntl.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
+#include <cstdint>
 #include <fstream>
 #include <memory>
 #include <string>
@@ -23,54 +25,66 @@ bool hasLogInHead(sqlite3_file& file, const sqlite3_io_methods& system) {
          (versions[0] > 1 || versions[1] > 1);
 }
 
+struct statx timesOf(const std::string& file) {
+  struct statx times {};
+  ::statx(AT_FDCWD, file.c_str(), 0, STATX_MTIME | STATX_CTIME | STATX_BTIME | STATX_SIZE, &times);
+  return times;
+}
+std::int64_t in(const struct statx_timestamp& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; }
+
 template <std::size_t kCount>
-std::array<std::uint32_t, kCount> numbersIn(std::istream& log) {
+std::array<std::uint32_t, kCount> numbersIn(std::istream& file) {
   std::array<std::uint32_t, kCount> numbers{};
-  log.read(reinterpret_cast<char*>(numbers.data()), sizeof numbers);
+  file.read(reinterpret_cast<char*>(numbers.data()), sizeof numbers);
   for (std::uint32_t& each : numbers) each = be32toh(each);
   return numbers;
 }
 
-// The first page counts transactions, and each switch to a log or back is one. So a log that changes it goes on from the count
-// of its own state, and from no earlier one. As long as it does not, the file has the size that the log names.
-bool isLogOfThisState(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
-  constexpr int kCount = 24;  // its place in the page
+// The first page counts transactions, and each switch to a log or back is one: both have counted the same from one state. As
+// long as the log does not change that page, the file keeps its size.
+bool mayGoOnFrom(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
+  constexpr int kCount = 24;  // its place in the page; the size follows
   sqlite3_int64 size = 0;
   std::uint32_t count = 0;
   if (system.xFileSize(&file, &size) != SQLITE_OK ||
       system.xRead(&file, &count, sizeof count, kCount) != SQLITE_OK)
-    return true;
+    return false;
   std::ifstream log(name + "-wal", std::ios::binary);
   const auto head = numbersIn<8>(log);
-  const std::uint32_t pageSize = head[2], key = head[4];
-  for (;; log.seekg(pageSize, std::ios::cur)) {
+  const std::int64_t pageSize = head[2];
+  while (pageSize > 0) {
     const auto frame = numbersIn<6>(log);
-    const std::uint32_t page = frame[0], pagesBehind = frame[1];  // at the end of a transaction
-    if (!log || frame[2] != key) return true;
+    const std::int64_t page = frame[0], pagesBehind = frame[1];  // at the end of a transaction
+    if (!log || frame[2] != head[4]) return true;
     if (page == 1) {
       log.seekg(kCount, std::ios::cur);
-      const auto steps = static_cast<std::int32_t>(numbersIn<1>(log)[0] - be32toh(count));
-      return -1 <= steps && steps <= 1;
+      const auto [itsCount, pages] = numbersIn<2>(log);
+      return itsCount == be32toh(count) && pages * pageSize >= size;
     }
-    if (pagesBehind != 0 && sqlite3_int64{pagesBehind} * pageSize != size) return false;
+    if (pagesBehind != 0 && pagesBehind * pageSize != size) return false;
+    log.seekg(pageSize, std::ios::cur);
   }
+  return false;
 }
 
-enum class Log { none, empty, ofThisState, ofAnother };
-
-// With a journal beside it the head is not yet what it will be.
-Log logBeside(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
-  struct stat log {};
-  if (::stat((name + "-wal").c_str(), &log) != 0) return Log::none;
-  if (log.st_size == 0) return Log::empty;
-  return hasLogInHead(file, system) || ::access((name + "-journal").c_str(), F_OK) == 0 ||
-                 isLogOfThisState(file, system, name)
-             ? Log::ofThisState
-             : Log::ofAnother;
+// Of a log beside a head that says "none". Who goes on in it writes it later than the file. And who has switched the file back
+// has written its head right behind the log, and taken his journal out of the folder. Another state is copied there later, in
+// place of all bytes and without a change of the folder, or moved there as a file of its own.
+bool isLogOfThisState(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
+  constexpr std::int64_t kRightBehind = 5'000'000'000;
+  const struct statx itself = timesOf(name), log = timesOf(name + "-wal");
+  const std::int64_t changed = in(itself.stx_ctime), logged = in(log.stx_mtime);
+  if (logged >= changed) return true;
+  const std::string folder = name.substr(0, name.rfind('/') + 1) + ".";
+  return changed - logged < kRightBehind && in(itself.stx_mtime) == changed &&
+         in(itself.stx_btime) <= logged && in(timesOf(folder).stx_mtime) >= changed &&
+         ::access((name + "-journal").c_str(), F_OK) != 0 && mayGoOnFrom(file, system, name);
 }
-bool hasUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
-  const Log log = logBeside(file, system, name);
-  return log == Log::ofAnother || (log == Log::empty && !isLogUsedElsewhere(name));
+
+// One that has transactions which the file may lack.
+bool hasLog(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
+  return timesOf(name + "-wal").stx_size > 0 &&
+         (hasLogInHead(file, system) || isLogOfThisState(file, system, name));
 }
 
 // For who has the file for himself alone, a log needs no shared memory. He has it as soon as he reads. The index that others
@@ -90,18 +104,15 @@ void takeLogAway(const std::string& name) {
 
 }  // namespace
 
-bool removeUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name) {
-  if (!hasUselessLog(file, system, name)) return false;
-  const bool isUnused =
-      system.xLock(&file, SQLITE_LOCK_EXCLUSIVE) == SQLITE_OK && hasUselessLog(file, system, name);
-  if (isUnused)
-    for (const char* const ending : {"-shm", "-wal"}) ::unlink((std::string(name) + ending).c_str());
-  system.xUnlock(&file, SQLITE_LOCK_SHARED);
-  return isUnused;
+bool hasUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name) {
+  return !hasLog(file, system, name) && !isLogUsedElsewhere(name);
+}
+void removeLog(const char* name) {
+  for (const char* const ending : {"-shm", "-wal"}) ::unlink((std::string(name) + ending).c_str());
 }
 
 int needNoLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name) {
-  if (!hasLogInHead(file, system) && logBeside(file, system, name) != Log::ofThisState) return SQLITE_OK;
+  if (!hasLogInHead(file, system) && !hasLog(file, system, name)) return SQLITE_OK;
   system.xUnlock(&file, SQLITE_LOCK_NONE);
   if (::access(name, W_OK) != 0) return SQLITE_CANTOPEN;
   takeLogAway(name);

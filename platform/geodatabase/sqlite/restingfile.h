@@ -15,8 +15,10 @@ struct sqlite3_io_methods;
 
 namespace qiro::store {
 
-// For who has just locked a database for reading and finds a log beside it: whether that is gone now.
-bool removeUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name);
+// For who has just locked a database for reading and finds a log beside it. He reads without a useless one, and takes it away
+// as soon as he has the file for himself.
+bool hasUselessLog(sqlite3_file& file, const sqlite3_io_methods& system, const char* name);
+void removeLog(const char* name);
 
 // For who has just locked a database on a drive of other machines. A code of SQLite; if it is not SQLITE_OK, the lock is
 // given back, and who is told "busy" asks again.
