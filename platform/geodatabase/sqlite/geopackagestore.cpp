@@ -357,8 +357,7 @@ void GeoPackageStore::execute(std::wstring_view sql) {
   stopReaders();
   database_.keepManyPages();
   database_.run(toUtf8(sql));
-  for (const auto& [name, open] : tables_)
-    if (const auto table = open.lock()) table->countWrite();
+  for (const auto& table : openTables()) table->hasChanged();
   isAlone_ = false;  // the statement may have begun a transaction of its own, or ended one
   written_.clear();
   touchSchema();

@@ -15,6 +15,7 @@
 #include <set>
 
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/geodatabase/sqlite/givenids.h"
 #include "platform/geodatabase/sqlite/knownfile.h"
 #include "platform/geodatabase/sqlite/pending.h"
 #include "platform/geodatabase/sqlite/schemalocks.h"
@@ -122,7 +123,6 @@ class GeoPackageStore final : public WorkspaceStore,
     const auto lock = database_.guard();
     return known_.hasTriggers;
   }
-  std::uint64_t transaction() const { return begun_; }  // that is open, or was the last one
   std::string stateOf(std::wstring_view name) override;
   std::wstring ownName(std::wstring_view name);
   // Runs the steps that change the state of a table. A state that is kept follows, if it was right.
@@ -223,7 +223,9 @@ class GeoPackageStore final : public WorkspaceStore,
   bool isRead() const;
   void letReadersGo();
   void undo();
-  void forgetTransaction();
+  void undoBy(const std::string& statement);
+  void followNames();
+  std::vector<std::shared_ptr<GeoPackageTable>> openTables() const;
   void leaveLevel();
   void abandonPending();
   void refuseLostTransaction();
@@ -277,6 +279,7 @@ class GeoPackageStore final : public WorkspaceStore,
   // Others will see by the schema's version that this transaction has changed it.
   bool hasNewVersion_ = false;
   std::int64_t schemaBefore_ = 0;  // its version when the transaction began
+  GivenIds givenIds_;
   // A table that has gone or stepped aside for a new one of its name, until that is decided (replacedtables.cpp).
   struct ReplacedTable {
     std::wstring oid, shape;               // what the columns are called

@@ -111,43 +111,38 @@ std::atomic<std::int64_t>& GeoPackageTable::lastDeleted() {
   if (!lastDeleted_) lastDeleted_ = &lastDeletedIn(*store_, nameInCounts());
   return *lastDeleted_;
 }
-std::atomic<std::int64_t>& GeoPackageTable::lastUndone() {
-  if (!lastUndone_) lastUndone_ = &lastUndoneIn(*store_, nameInCounts());
-  return *lastUndone_;
-}
-void GeoPackageTable::transactionUndone(std::uint64_t transaction) {
-  countWrite();
-  if (insertedIn_ == transaction && lastInserted_ > lastUndone()) lastUndone() = lastInserted_;
+void GeoPackageTable::follow(const std::wstring& name) {
+  if (name != name_) renamed(name);
 }
 // By its entry, whatever it is called.
 std::wstring GeoPackageTable::nameInCounts() const {
   return opened_->entry == 0 ? name_ : L"/" + std::to_wstring(opened_->entry);
 }
 
-std::optional<std::int64_t> GeoPackageTable::idBehindDeleted(const TableSchema& schema, std::int64_t last) {
-  constexpr std::int64_t most = std::numeric_limits<std::int64_t>::max();
-  const auto mayComeAgain = [&](std::int64_t gone) { return gone > 0 && gone >= last && gone < most; };
-  const std::int64_t deleted = lastDeleted(), undone = lastUndone();
-  if (schema.info.oid < 0 || schema.isView) return {};
-  // No table counts on behind rows that were undone. One without rows may be another one, which was made since.
-  if (mayComeAgain(undone)) {
-    store_->database().writeHeldRows();
-    const std::int64_t newest = store::lastRow(store_->database(), schema);
-    if (newest == noId) lastUndone() = 0;
-    if (newest != noId && newest <= undone) return std::max(undone, deleted) + 1;
-  }
-  if (!mayComeAgain(deleted)) return {};
-  Database& database = store_->database();
-  std::optional<bool>& givesAgain = *schema.givesIdsAgain;
-  if (!givesAgain) {
-    Statement counted = database.prepare(
+bool GeoPackageTable::givesIdsAgain(const TableSchema& schema) {
+  std::optional<bool>& isSo = *schema.givesIdsAgain;
+  if (!isSo) {
+    Statement counted = store_->database().prepare(
         "SELECT 1 FROM sqlite_schema WHERE type = 'table' AND lower(name) = lower(?) AND "
         "sql LIKE '%AUTOINCREMENT%'");
-    givesAgain = !counted.bind(1, Cell::text(schema.name)).step();
+    isSo = !counted.bind(1, Cell::text(schema.name)).step();
   }
-  if (!*givesAgain) return {};
-  database.writeHeldRows();
-  return store::lastRow(database, schema) > deleted ? std::nullopt : std::optional(deleted + 1);
+  return *isSo;
+}
+
+std::optional<std::int64_t> GeoPackageTable::idBehindDeleted(const TableSchema& schema, std::int64_t last) {
+  const std::int64_t deleted = lastDeleted();
+  const bool mayComeAgain =
+      deleted > 0 && deleted >= last && deleted < std::numeric_limits<std::int64_t>::max();
+  if (!mayComeAgain || schema.info.oid < 0 || schema.isView || !givesIdsAgain(schema)) return {};
+  store_->database().writeHeldRows();
+  return store::lastRow(store_->database(), schema) > deleted ? std::nullopt : std::optional(deleted + 1);
+}
+void GeoPackageTable::noteGivenIds() {
+  const auto now = schema();
+  if (now->info.oid < 0 || now->isView || !givesIdsAgain(*now)) return;
+  if (const std::int64_t last = store::lastRow(store_->database(), *now); last > lastDeleted())
+    lastDeleted() = last;
 }
 
 std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
@@ -161,7 +156,6 @@ std::unique_ptr<RowReader> GeoPackageTable::read(const RowQuery& query) {
   const auto lock = store_->database().guard();
   if (query.ids) schemaOfRows();
   if (query.stable) isInPlace();  // by its rows it is known when they are written back
-  if (query.box) store_->settle();
   return openReader(*this, query);
 }
 std::int64_t GeoPackageTable::count(const RowQuery& query) {
@@ -303,8 +297,6 @@ void GeoPackageTable::write(Statement& statement) {
 
 void GeoPackageTable::inserted(const TableSchema& schema, std::int64_t id, const Box& box) {
   noteChange(box);
-  if (insertedIn_ != store_->transaction()) insertedIn_ = store_->transaction(), lastInserted_ = 0;
-  lastInserted_ = std::max(lastInserted_, id);
   if (knownRows_ && id <= knownRows_->lastId()) knownRows_.reset();
   if (schema.index && schema.index->inserted(id, box)) store_->enlist(schema.index);
 }

@@ -62,10 +62,16 @@ class GeoPackageTable final : public TableStore,
   void countWrite() { ++writes_; }
   // Told of every row that a writer inserts, with the box of its shape.
   void inserted(const TableSchema& schema, std::int64_t id, const Box& box);
-  // The store tells of it before it undoes one: the ids of rows that were new there are not given again.
-  void transactionUndone(std::uint64_t transaction);
-  // For the next row behind `last`, where the table itself would give it the id of one that was deleted here, or undone: who
-  // has selected that one does not mean the new one.
+  // Its own program has changed it by other roads than this object, or undone what it had changed.
+  void hasChanged() { ++writes_, knownRows_.reset(); }
+  // Behind an undone transaction it may have its old name again: then it is found there.
+  void follow(const std::wstring& name);
+  const std::wstring& name() const { return name_; }
+  std::int64_t entry() const { return opened_->entry; }
+  // Before a transaction is undone, for a table that does not count (GivenIds): its rows count as deleted.
+  void noteGivenIds();
+  // For the next row behind `last`, where the table itself would give it the id of one that was deleted here: who has selected
+  // that one does not mean the new one.
   std::optional<std::int64_t> idBehindDeleted(const TableSchema& schema, std::int64_t last);
 
  private:
@@ -74,7 +80,7 @@ class GeoPackageTable final : public TableStore,
   bool isSameTable(const std::shared_ptr<const TableSchema>& now);
   const CountedFilling& countedFilling();
   std::atomic<std::int64_t>& lastDeleted();
-  std::atomic<std::int64_t>& lastUndone();
+  bool givesIdsAgain(const TableSchema& schema);
   std::wstring nameInCounts() const;
   Box readExtent(const TableSchema& schema);
   Box exactExtent(const TableSchema& schema);
@@ -89,10 +95,8 @@ class GeoPackageTable final : public TableStore,
   std::optional<KnownRows> knownRows_;
   bool isReplaced_ = false;
   std::optional<CountedFilling> countedFilling_;
-  std::atomic<std::int64_t>*lastDeleted_ = nullptr, *lastUndone_ = nullptr;
+  std::atomic<std::int64_t>* lastDeleted_ = nullptr;
   std::uint64_t writes_ = 0;
-  std::uint64_t insertedIn_ = 0;   // the last transaction with new rows
-  std::int64_t lastInserted_ = 0;  // there
 
   std::vector<std::int32_t> updatedFields_;  // what updateStatement_ was made for
   Statement updateStatement_;

@@ -30,6 +30,7 @@ class RowSelection {
   bool hasRowsBehind(std::int64_t last, Database& database, const TableSchema& schema) const;
   bool hasCondition() const { return !condition_.empty(); }
   bool hasIds() const { return !ids_.empty(); }
+  bool namesTables() const { return String(where_).FindNoCase(L"SELECT") >= 0; }  // in queries of its own
 
  private:
   void add(const std::string& condition) { condition_ += (condition_.empty() ? "" : " AND ") + condition; }

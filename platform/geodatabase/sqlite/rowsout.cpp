@@ -210,6 +210,7 @@ class Reader final : public RowReader, public OpenReader {
   void begin() {
     isBegun_ = true;
     Database& database = store_->database();
+    if (hasBox_) store_->settle();  // the spatial index may wait to be written
     if (!database.inTransaction()) keepState();
     if (learnTable()) prepare();
     if (!isListed_) others_ = database.rowState().others;
@@ -297,7 +298,7 @@ class Reader final : public RowReader, public OpenReader {
     chosen_.keepOnly(stillMeant(asked), asked.size());
   }
   std::vector<std::int64_t> stillMeant(std::span<const std::int64_t> ids) {
-    if (hasBox_) store_->settle();  // the spatial index may wait to be written
+    if (hasBox_) store_->settle();
     return statements_.selection().among(ids, store_->database(), statements_.table());
   }
 
@@ -324,7 +325,8 @@ class Reader final : public RowReader, public OpenReader {
     if (!table) return false;
     const bool areIdsKnown = chosen_.size() > 0 || statements_.selection().hasIds();
     const bool isRenamed = statements_.follow(areIdsKnown ? table->schemaOfRows() : table->schema());
-    if (isRenamed && hasBox_) refuseChanged(*store_);  // the spatial index was asked by its old name
+    // The spatial index was asked by the old name, and so may be the table itself.
+    if (isRenamed && (hasBox_ || statements_.selection().namesTables())) refuseChanged(*store_);
     return isRenamed;
   }
 

@@ -7,6 +7,7 @@
 #include "platform/geodatabase/sqlite/fileusers.h"
 #include "platform/geodatabase/sqlite/geopackagestore.h"
 #include "platform/geodatabase/sqlite/geopackagetable.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -88,6 +89,7 @@ void GeoPackageStore::beginTransaction() {
   isAlone_ = hasNewVersion_ = false;
   generation();
   schemaBefore_ = database_.schemaVersion();
+  givenIds_.countOn(database_);
   isAlone_ = true;
 }
 
@@ -187,19 +189,45 @@ void GeoPackageStore::flush() {
 }
 
 void GeoPackageStore::undo() {
-  forgetTransaction();
   abandonPending();
-  if (database_.inTransaction()) database_.run("ROLLBACK");
+  undoBy("ROLLBACK");
 }
-// SQLite brings those who are reading back to their place, unless tables have changed.
-void GeoPackageStore::forgetTransaction() {
-  if (database_.schemaVersion() != schemaBefore_) stopReaders();
+// SQLite brings those who are reading back to their place, unless tables have changed. A full disk may have undone all already.
+void GeoPackageStore::undoBy(const std::string& statement) {
+  const bool haveTablesChanged = database_.schemaVersion() != schemaBefore_;
+  if (haveTablesChanged) stopReaders();
+  try {
+    for (const auto& table : openTables()) table->noteGivenIds();
+    givenIds_.note(database_);
+  } catch (...) {  // the rows that wait have no room
+    database_.dropHeldRows();
+  }
+  if (database_.inTransaction()) database_.run(statement);
+  givenIds_.keepUndone(database_);
   database_.noteUndone();
   hasNewVersion_ = false;
-  for (const auto& [name, open] : tables_)
-    if (const auto table = open.lock()) table->transactionUndone(begun_);
   touchSchema();
   references_.clear();
+  for (const auto& table : openTables()) table->hasChanged();
+  if (haveTablesChanged) followNames();
+}
+// Renames may have been undone, too.
+void GeoPackageStore::followNames() {
+  if (!database_.hasTable("gpkg_contents")) return;
+  Statement name = database_.prepare("SELECT table_name FROM gpkg_contents WHERE rowid = ?");
+  for (const auto& table : openTables()) {
+    if (name.bind(1, table->entry()).step()) table->follow(fromUtf8(name.cell(0).data));
+    name.reset();
+  }
+  std::map<String, std::weak_ptr<GeoPackageTable>, LessLikeSqlite> now;
+  for (const auto& table : openTables()) now[String(table->name())] = table;
+  tables_ = std::move(now);
+}
+std::vector<std::shared_ptr<GeoPackageTable>> GeoPackageStore::openTables() const {
+  std::vector<std::shared_ptr<GeoPackageTable>> open;
+  for (const auto& [name, each] : tables_)
+    if (auto table = each.lock()) open.push_back(std::move(table));
+  return open;
 }
 
 void GeoPackageStore::begin() {
@@ -247,17 +275,13 @@ void GeoPackageStore::commit() {
 void GeoPackageStore::rollback() {
   const auto lock = database_.guard();
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
-  database_.dropHeldRows();
   leaveLevel();
-  forgetTransaction();
-  if (depth_ == 0 || !database_.inTransaction()) abandonPending();
-  if (!database_.inTransaction()) return;  // a full disk has undone it already
-  if (depth_ == 0) {
-    database_.run("ROLLBACK");
-    return endReplacing();
-  }
+  if (depth_ == 0) abandonPending();
   const std::string level = "level" + std::to_string(depth_);
-  database_.run("ROLLBACK TO " + level + "; RELEASE " + level);
+  undoBy(depth_ == 0 ? "ROLLBACK" : "ROLLBACK TO " + level + "; RELEASE " + level);
+  if (depth_ == 0) return endReplacing();
+  if (!database_.inTransaction()) return abandonPending();
+  givenIds_.countOn(database_);
   for (const auto& pending : pending_) pending->levelUndone();
   settle();  // what waited before the level
 }

@@ -11,7 +11,7 @@ struct Shared {
   DeletionCount deletions[kCounts];
   std::atomic<std::uint64_t> fillings[kCounts];  // a table's hash above a number that comes once
   std::atomic<std::uint64_t> lastFilling;
-  std::atomic<std::int64_t> lastDeleted[kCounts], lastUndone[kCounts];
+  std::atomic<std::int64_t> lastDeleted[kCounts];
 };
 
 // Forked processes count in the same memory.
@@ -38,10 +38,6 @@ DeletionCount& deletionsIn(const WorkspaceStore& workspace, const std::wstring& 
 
 std::atomic<std::int64_t>& lastDeletedIn(const WorkspaceStore& workspace, const std::wstring& table) {
   return shared().lastDeleted[hashOf(workspace, table) % kCounts];
-}
-
-std::atomic<std::int64_t>& lastUndoneIn(const WorkspaceStore& workspace, const std::wstring& table) {
-  return shared().lastUndone[hashOf(workspace, table) % kCounts];
 }
 
 CountedFilling::CountedFilling(const WorkspaceStore& workspace, const std::wstring& table)

@@ -19,10 +19,6 @@ DeletionCount& deletionsIn(const WorkspaceStore& workspace, const std::wstring& 
 // number here, too: then one of them gives greater ids than it must.
 std::atomic<std::int64_t>& lastDeletedIn(const WorkspaceStore& workspace, const std::wstring& table);
 
-// The greatest id that they have given to a row of a transaction which was undone, 0 for none: rows and cursors may have it
-// in hand still.
-std::atomic<std::int64_t>& lastUndoneIn(const WorkspaceStore& workspace, const std::wstring& table);
-
 // How the same processes have filled a table anew that has no place to say so (GrowingTable::filling).
 class CountedFilling {
  public:

@@ -198,8 +198,9 @@ ComPtr<TableObject> WorkspaceObject::listTable(const std::wstring& name, const C
 ComPtr<TableObject> WorkspaceObject::openTable(std::wstring_view name) {
   const std::lock_guard turn(opening_);
   if (auto known = findOpenTable(name)) {
-    if (known->store().isInPlace()) return known;
-    letGoOfTable(name);
+    const bool isInPlace = known->store().isInPlace();
+    if (isInPlace && known->info()->name == name) return known;
+    isInPlace ? tableRenamed(known.get()) : void(letGoOfTable(name));  // or its new name was undone
   }
   const std::size_t dot = name.rfind(L'.');
   std::shared_ptr<store::TableStore> found;

@@ -50,15 +50,15 @@ TEST_F(ManyRows, AreThereForWhoeverLooksInBetween) {
       ASSERT_OK(table->GetRow(last, found.out()));
     }
   }
-  // What a level writes goes with it, and what came before stays.
+  // What a level writes goes with it, and what came before stays. Its ids are not given again.
   ASSERT_OK(transaction->StartTransaction());
   for (int i = 1; i <= 2003; ++i) insert(*first, i);
   ASSERT_OK(transaction->AbortTransaction());
   EXPECT_EQ(count(), 5000);
-  EXPECT_EQ(insert(*first, 5001), 5001);
+  EXPECT_EQ(insert(*first, 5001), 7004);
   ASSERT_OK(first->Flush());
   ASSERT_OK(transaction->CommitTransaction());
-  EXPECT_EQ(ask("SELECT count(*), max(OBJECTID), sum(OBJECTID = NUM) FROM places"), "5001|5001|5001");
+  EXPECT_EQ(ask("SELECT count(*), max(OBJECTID), sum(OBJECTID = NUM) FROM places"), "5001|7004|5000");
   EXPECT_EQ(ask("SELECT rtreecheck('rtree_places_Shape'), count(*) FROM rtree_places_Shape"), "ok|4287");
 }
 

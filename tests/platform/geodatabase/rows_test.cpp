@@ -315,6 +315,25 @@ TEST_F(RowsInFiles, ComeAsTheirOwnProgramHasLeftThem) {
       }
 }
 
+// What moves rows leaves the spatial index for later.
+TEST_F(RowsInFiles, ComeWhereTheyHaveMovedIntoTheBoxBeforeTheFirstOne) {
+  const auto table = createPoints(L"points", 2000);
+  const auto inBox = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(inBox->putref_Geometry(query<IGeometry>(makeEnvelope({-9, -9, -1, -1}, nullptr)).get()));
+  ASSERT_OK(inBox->put_SpatialRel(qiroSpatialRelIntersects));
+  ComPtr<ICursor> found, moved;
+  ComPtr<IRow> row;
+  ASSERT_OK(table->Search(query<IQueryFilter>(inBox).get(), VARIANT_TRUE, found.out()));
+  ASSERT_OK(table->Update(nullptr, VARIANT_TRUE, moved.out()));
+  while (moved->NextRow(row.out()) == S_OK) {
+    ASSERT_OK(setValue(row.get(), L"Shape", pointAt(-5, -5)));
+    ASSERT_OK(moved->UpdateRow(row.get()));
+  }
+  int met = 0;
+  while (found->NextRow(row.out()) == S_OK) ++met;
+  EXPECT_EQ(met, 2000);
+}
+
 // A row that writes by itself does not wait for its cursor's end.
 TEST_F(RowsInFiles, GiveTheFileBackWhereTheyAreRefused) {
   createPoints(L"points", 2);

@@ -114,21 +114,50 @@ INSTANTIATE_FOR_KINDS(Transactions);
 
 // Somebody may have rows in hand that were new in it.
 TEST_F(Geodatabase, GivesNewRowsNoIdsOfThoseThatWereUndone) {
-  const auto table = createPoints(L"points", 3);
   const auto transaction = query<IWorkspaceTransaction>(workspace);
-  ComPtr<IRow> gone, made;
-  std::int32_t id = 0, next = 0;
+  for (const int before : {0, 3})
+    for (const int undone : {1, 120})
+      for (const bool isRenamed : {false, true}) {
+        const std::wstring name = L"points" + std::to_wstring(before * 1000 + undone * 2 + isRenamed);
+        const auto table = createPoints(name.c_str(), before);
+        const auto insert = [&](int rows) {
+          ComPtr<ICursor> cursor;
+          ComPtr<IRowBuffer> row;
+          Variant id;
+          EXPECT_OK(table->Insert(VARIANT_TRUE, cursor.out()));
+          EXPECT_OK(table->CreateRowBuffer(row.out()));
+          for (int i = 0; i < rows; ++i) EXPECT_OK(cursor->InsertRow(row.get(), id.out()));
+          return id.integer();
+        };
+        ComPtr<IRow> gone;
+        ASSERT_OK(transaction->StartTransaction());
+        const std::int32_t last = insert(undone);
+        ASSERT_OK(table->GetRow(last, gone.out()));
+        if (isRenamed) {
+          ASSERT_OK(query<IDataset>(table)->Rename((name + L"b").c_str()));
+        }
+        ASSERT_OK(transaction->AbortTransaction());
+        EXPECT_GT(insert(1), last) << narrow(name);
+        gone->Delete();
+        EXPECT_EQ(count(table.get()), before + 1) << narrow(name);
+      }
+}
+
+TEST_F(Geodatabase, KnowsATableBehindAnUndoneNewName) {
+  const auto lots = createPoints(L"lots", 3);
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  ComPtr<ICursor> rows;
+  ASSERT_OK(lots->Search(nullptr, VARIANT_TRUE, rows.out()));
   ASSERT_OK(transaction->StartTransaction());
-  ASSERT_OK(table->CreateRow(gone.out()));
-  ASSERT_OK(gone->Store());
-  ASSERT_OK(gone->get_OID(&id));
+  ASSERT_OK(query<IDataset>(lots)->Rename(L"plots"));
   ASSERT_OK(transaction->AbortTransaction());
-  ASSERT_OK(table->CreateRow(made.out()));
-  ASSERT_OK(made->Store());
-  ASSERT_OK(made->get_OID(&next));
-  EXPECT_GT(next, id);
-  gone->Delete();
-  EXPECT_EQ(count(table.get()), 4);
+  const auto plots = createPoints(L"plots", 4);
+  EXPECT_EQ(count(lots.get()), 3);
+  EXPECT_EQ(count(plots.get()), 4);
+  ComPtr<IRow> row;
+  int met = 0;
+  while (rows->NextRow(row.out()) == S_OK) ++met;
+  EXPECT_EQ(met, 3);
 }
 
 }  // namespace
