@@ -34,6 +34,7 @@ LeftData::LeftData(const Place& place) : place_(place), workspace_(place.workspa
   if (!table || place.isInFolder()) return;
   recognises_ = recognitionOf(table.get());
   writesOfOthers_ = writesOfOthersNear(table.get());
+  state_ = stateOfTable(table.get());
 }
 
 bool LeftData::isAsLeft() const {
@@ -44,8 +45,9 @@ bool LeftData::isAsLeft() const {
   };
   if (!files_.empty()) return std::ranges::all_of(files_, isSame);
   const auto table = place_.lookedUp() ? query<ITable>(place_.open()) : nullptr;
-  return table && recognises_(*table) && isSameObject(place_.workspace(), workspace_) &&
-         writesOfOthersNear(table.get()) == writesOfOthers_;
+  if (!table || !recognises_(*table) || !isSameObject(place_.workspace(), workspace_)) return false;
+  return writesOfOthersNear(table.get()) == writesOfOthers_ ||
+         (!state_.empty() && stateOfTable(table.get()) == state_);
 }
 
 // Nobody else writes to a geodatabase between the question and the end.

@@ -4,8 +4,9 @@
 //   …
 //   made.remove();                // unless others have written there since
 //
-// In a geodatabase this thread's own changes do not count, and those of others do, to whichever table: it does not say which
-// they have changed. In a folder every change counts. On servers and in memory nobody can tell (`isKnown`).
+// In a geodatabase this thread's own changes do not count, and those of others do. Once there are any, the table's note of its
+// last change decides whether they were here. In a folder every change counts. On servers and in memory nobody can tell
+// (`isKnown`).
 #pragma once
 
 #include <optional>
@@ -33,6 +34,7 @@ class LeftData {
   ComPtr<IWorkspace> workspace_;  // counts what others write as long as it is open
   RecognisesTable recognises_;    // null for files
   std::optional<std::int64_t> writesOfOthers_;
+  std::string state_;
   std::vector<std::pair<std::wstring, FileState>> files_;
 };
 

@@ -736,8 +736,13 @@ TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
        },
        "12", shapes},
       {"nobody", [] {}, ""},
-      {"changed", [&] { run("ogrinfo -q '" + database + "' -sql 'UPDATE made SET NUM = 70 WHERE NUM = 1'"); },
-       "12"},
+      {"changed",
+       [&] {
+         run("ogr2ogr -append -nln made -where 'NUM < 2' '" + database + "' '" + narrow(shapes) + "' made");
+       },
+       "13"},
+      {"written elsewhere",
+       [&] { run("ogrinfo -q '" + database + "' -sql 'UPDATE places SET NAME = NAME WHERE NUM = 1'"); }, ""},
       {"anew",
        [&] {
          run("ogr2ogr -update -overwrite -nln made -where 'NUM < 2' '" + database + "' '" + database +

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/recognisedtable.h"
 #include "platform/geodatabase/store/replacedtable.h"
+#include "platform/geodatabase/store/tablestates.h"
 #include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -120,6 +121,12 @@ std::uint32_t ownDeletionsIn(ITable* table) {
 std::optional<std::int64_t> writesOfOthersNear(ITable* table) {
   auto* const own = dynamic_cast<TableObject*>(table);
   return own ? own->store().changesOfOthers() : std::nullopt;
+}
+
+std::string stateOfTable(ITable* table) {
+  auto* const own = dynamic_cast<TableObject*>(table);
+  auto* const states = own ? dynamic_cast<store::TableStates*>(&own->workspace().store()) : nullptr;
+  return states ? states->stateOf(own->info()->name) : std::string();
 }
 
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
