@@ -84,12 +84,12 @@ HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exi
   const bool isAnyKind = textOf(dataType).IsEmpty();
   auto value = isAnyKind ? nameOfData(data, m_environmentManager.get()) : nullptr;
   if (!value) value = valueOfArgument(data, dataType);
-  const HRESULT found = value ? work<PipeOperation::exists>(value.get()) : S_FALSE;
+  const HRESULT found = exist(value.get());
   *exists = toVariantBool(found == S_OK);
   return FAILED(found) ? found : checkHost();
 }
 
-bool GpScriptBase::exist(IGPValue* value) { return value && work<PipeOperation::exists>(value) == S_OK; }
+HRESULT GpScriptBase::exist(IGPValue* value) { return value ? work<PipeOperation::exists>(value) : S_FALSE; }
 
 HRESULT GpScriptBase::RefreshCatalog(VARIANT* data) {
   ComPtr<IDataElement> element;
@@ -113,7 +113,8 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   if (!description) return E_POINTER;
   *description = nullptr;
   auto value = valueOfArgument(data, dataType);
-  if (!value || (!standsForItself(*data) && !exist(value.get()))) return noSuchData(data);
+  const HRESULT found = value && standsForItself(*data) ? S_OK : exist(value.get());
+  if (found != S_OK) return FAILED(found) ? found : noSuchData(data);
   // A table of another owner, by its short name, stays a mere text at first; so does what is there and cannot be
   // opened, and then the second look says why.
   if (query<IGPString>(value)) {

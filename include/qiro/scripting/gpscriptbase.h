@@ -295,7 +295,7 @@ class GpScriptBase : public Unknown {
   HRESULT finish(IGPTool* tool, std::span<Variant> arguments, IArray* parameters, IMdProcess* process,
                  HRESULT hr, IGeoProcessorResultEdit* result);
   ComPtr<IGPValue> valueOfArgument(VARIANT* data, VARIANT* dataType);
-  bool exist(IGPValue* value);
+  HRESULT exist(IGPValue* value);  // S_FALSE: it does not
   HRESULT noSuchData(VARIANT* data) const;
   HRESULT readRowQuery(VARIANT* data, VARIANT* where, VARIANT* reference, VARIANT* fields, VARIANT* sort,
                        VARIANT* area, CursorQuery& query);

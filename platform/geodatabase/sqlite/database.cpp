@@ -61,22 +61,12 @@ std::wstring wordsAboutOthers(sqlite3* handle, const std::wstring& file) {
   return isOnLocalDisk(toUtf8(file).c_str()) ? L"written by another process" : L"written on another machine";
 }
 
-// One question to a script opens a file in several ways. When somebody has it for himself alone, the first
-// one waits, and the others need not.
-struct VainWait {
-  std::string file;
-  std::chrono::steady_clock::time_point end;
-  bool isFor(const std::string& name) const { return file == name && std::chrono::steady_clock::now() < end; }
-};
-thread_local VainWait vainWait;
-
 sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
   sqlite3* handle = nullptr;
   result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, sharedFiles());
   if (result == SQLITE_OK) {
     constexpr int steps = 1'000'000;  // some hundredths of a second
-    const bool waits = !vainWait.isFor(name);
-    if (waits) waitForOthers(handle);
+    waitForOthers(handle);
     sqlite3_progress_handler(handle, steps, endWhenCancelled, handle);
     // The first read finds out whether this is a database at all.
     const auto read = [](void* version, int, char** values, char**) {
@@ -84,9 +74,6 @@ sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_
       return 0;
     };
     result = sqlite3_exec(handle, "PRAGMA schema_version", read, &schemaVersion, nullptr);
-    if (waits && (result & 0xFF) == SQLITE_BUSY)
-      vainWait = {name, std::chrono::steady_clock::now() + std::chrono::seconds(5)};
-    waitForOthers(handle);
   }
   return handle;
 }

@@ -123,6 +123,14 @@ int unlockDatabase(sqlite3_file* file, int level) {
   return result;
 }
 
+// One question to a script looks at a file in several ways. When somebody has it for himself alone, the first look waits, and
+// the others need not.
+struct VainWait {
+  FileNumber file;
+  std::chrono::steady_clock::time_point end;
+};
+thread_local VainWait vainWait;
+
 // Those who stand at a row look at times whether somebody waits to commit. New ones come in between.
 //
 // SQLite asks for the file in the midst of a transaction, too, once it has much to write (`memoryShare`). Nobody has to wait
@@ -134,6 +142,8 @@ int awaitOthers(void* itself, int times) {
   const bool isForReaders = database.level >= SQLITE_LOCK_RESERVED && !database.hasLog;
   if (isForReaders && !sqlite3_get_autocommit(database.connection)) return false;  // no commit yet
   const auto now = std::chrono::steady_clock::now();
+  const bool wantsToRead = database.level == SQLITE_LOCK_NONE;
+  if (wantsToRead && times == 0 && vainWait.file == database.number && now < vainWait.end) return false;
   if (times == 0) database.waitsSince = now;
   const auto letIn = [&](bool mayCome) {
     if (isForReaders)
@@ -142,6 +152,8 @@ int awaitOthers(void* itself, int times) {
   letIn((now - database.waitsSince) % (kOut + kIn) >= kOut);
   const bool asksAgain = database.users->await(file, times);
   if (!asksAgain) letIn(true);
+  const bool isVain = !asksAgain && now - database.waitsSince > FileUsers::kPatience / 2;  // not cancelled
+  if (wantsToRead && isVain) vainWait = {database.number, now + std::chrono::seconds(5)};
   return asksAgain;
 }
 

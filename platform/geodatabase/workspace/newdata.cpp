@@ -87,6 +87,7 @@ class NewData::InDatabase final : public Way {
         place_(wish.place),
         wish_{place_, wish.kind, wish.overwrite, {}},
         workspace_(dynamic_cast<WorkspaceObject*>(wish.place.workspace().get())) {
+    if (!workspace_) wish.place.lookedUp();  // throws where it is there, and cannot be opened
     if (!workspace_) throw Refused({Fault::noContainer, wish.place.workspacePath()});
     // Whoever uses the old table of a server would wait as long as the work lasts: it is touched last, and
     // not even looked at in the transaction before.
