@@ -226,6 +226,7 @@ void GeoPackageStore::remove(std::wstring_view name, qiroDatasetType type) {
   const auto forget = [&] { known_.remove(schema->info); };
   const auto steps = [&] {
     stopReaders();
+    if (depth_ > 0) givenIds_.note(database_);
     if (type == qiroDTRelationshipClass) {
       database_.prepare("DELETE FROM qiro_relationships WHERE name = ?").bind(1, name).run();
       if (database_.changes() == 0) throwMissing(L"relationship class", name);

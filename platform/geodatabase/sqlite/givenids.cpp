@@ -14,7 +14,10 @@ GivenIds::Counts GivenIds::countsIn(Database& database) {
   return counts;
 }
 
-void GivenIds::note(Database& database) { noted_ = countsIn(database); }
+void GivenIds::note(Database& database) {
+  for (const auto& [place, count] : countsIn(database))
+    if (Count& noted = noted_[place]; noted.last < count.last) noted = count;
+}
 
 void GivenIds::keepUndone(Database& database) {
   const Counts now = countsIn(database);
@@ -27,6 +30,7 @@ void GivenIds::keepUndone(Database& database) {
 }
 
 void GivenIds::countOn(Database& database) {
+  noted_.clear();  // of a transaction that was kept
   for (const auto& [place, count] : std::exchange(undone_, {})) {
     if (count.last == 0) continue;
     database.prepare("UPDATE sqlite_sequence SET seq = max(seq, ?2) WHERE rowid = ?1")

@@ -1,7 +1,7 @@
 // Ids that rows were given in a transaction which is undone: whoever has such a row in hand must not meet another one by it.
 // So tables count on behind them, as the sequences of servers do. Their counts go into the file with the next transaction.
 //
-//   given.note(database);        // before a transaction, or a level of it, is undone
+//   given.note(database);        // before a transaction, or a level of it, is undone; and before one deletes a table
 //   given.keepUndone(database);  // behind that
 //   given.countOn(database);     // in a transaction
 #pragma once
@@ -23,7 +23,7 @@ class GivenIds {
  private:
   struct Count {
     std::string table;
-    std::int64_t last;
+    std::int64_t last = 0;
   };
   using Counts =
       std::map<std::int64_t, Count>;  // by their places in SQLite's list, which renamed tables keep
