@@ -21,7 +21,7 @@ void GivenIds::note(Database& database) {
 
 void GivenIds::keepUndone(Database& database) {
   const Counts now = countsIn(database);
-  for (auto& [place, count] : std::exchange(noted_, {})) {
+  for (const auto& [place, count] : noted_) {
     const auto there = now.find(place);
     const std::int64_t before = std::max(there == now.end() ? 0 : there->second.last, undone_[place].last);
     // A table that has given the greatest number of all would take no more rows.
@@ -30,7 +30,6 @@ void GivenIds::keepUndone(Database& database) {
 }
 
 void GivenIds::countOn(Database& database) {
-  noted_.clear();  // of a transaction that was kept
   for (const auto& [place, count] : std::exchange(undone_, {})) {
     if (count.last == 0) continue;
     database.prepare("UPDATE sqlite_sequence SET seq = max(seq, ?2) WHERE rowid = ?1")
@@ -42,7 +41,7 @@ void GivenIds::countOn(Database& database) {
     database
         .prepare(
             "INSERT INTO sqlite_sequence (name, seq) SELECT name, ?2 FROM sqlite_schema WHERE type = 'table' AND "
-            "name = ?1 AND sql LIKE '%AUTOINCREMENT%'")
+            "name = ?1 AND sql LIKE '%AUTOINCREMENT%' AND name NOT IN (SELECT name FROM sqlite_sequence)")
         .bind(1, Cell::text(count.table))
         .bind(2, count.last)
         .run();
