@@ -66,6 +66,8 @@ struct DataFormat {
   std::uint16_t reads = 0;    // of what files beside it tell
   std::uint16_t mayRead = 0;  // as far as is known here: some endings have many meanings
   bool takesSystem = false;   // from beside it, and has none of its own
+  // The first bytes of such a file, which one that is cut off still has; empty where they are not known.
+  std::span<const std::string_view> starts = {};
 
   bool isSqlite() const { return kind == DataFormatKind::geodatabase || kind == DataFormatKind::database; }
 };

@@ -159,7 +159,29 @@ bool isSystemOfText(const fs::path& dataset, const fs::path& file) {
          (isOfText(formatOf(dataset)) || !neighbour(dataset, isOfText, isThere).empty());
 }
 
+// Cells that begin anyhow have a header beside them.
+bool hasHeader(const fs::path& cells) {
+  return isThere(besideAs(cells, ".hdr")) || isThere(asItLies(cells.string() + ".hdr"));
+}
+
 }  // namespace
+
+bool isOnlyCalledLikeData(const fs::path& file) {
+  std::error_code ignored;
+  if (!fs::is_regular_file(file, ignored)) return false;
+  std::array<char, 16> start = {};
+  std::ifstream bytes(file, std::ios::binary);
+  bytes.read(start.data(), start.size());
+  const std::string_view read(start.data(), static_cast<std::size_t>(bytes.gcount()));
+  const auto isLike = [&](std::string_view mark) {
+    return mark.substr(0, read.size()) == read.substr(0, mark.size());
+  };
+  const DataFormat& format = formatOf(file);
+  const bool isRaster = (format.reads & SideFile::place) != 0, isRaw = (format.reads & SideFile::cells) != 0;
+  if (isRaster && std::ranges::any_of(qiro::formatOf(L".tif").starts, isLike))
+    return false;  // whatever its ending
+  return isRaw ? !hasHeader(file) : !format.starts.empty() && std::ranges::none_of(format.starts, isLike);
+}
 
 bool isOfNamesake(const fs::path& dataset, const fs::path& file) {
   const fs::path other = inLettersOf(file, dataset);

@@ -25,6 +25,10 @@ std::vector<std::string> leftToNobody(const std::filesystem::path& dataset,
 // Whether the file can come to lie beside a dataset, in place of one that is there, and nothing else changes.
 bool canComeBeside(const std::filesystem::path& dataset, const std::filesystem::path& file);
 
+// Whether the file is something else and only has the ending of data: a disk image may be called ".img", too. Data that is
+// damaged begins as it did, or is empty.
+bool isOnlyCalledLikeData(const std::filesystem::path& file);
+
 // Whether a file that only lacks the dataset's ending is read with it: what describes cells or shapes says nothing to
 // most pictures.
 bool isReadWith(const std::filesystem::path& dataset, const std::filesystem::path& file);

@@ -7,6 +7,7 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/datafiles/dataformats.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geodatabase/files/deadruns.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
@@ -237,7 +238,8 @@ class RasterFolder final : public RasterStore {
   }
   // A raster takes the place of a raster and of nothing else.
   void refuseForeign(std::wstring_view name) const {
-    if (!isRasterFile(place(name)) && FileExists(place(name)))
+    const bool isRaster = isRasterFile(place(name)) && !isOnlyCalledLikeData(toSystemPath(place(name)));
+    if (!isRaster && FileExists(place(name)))
       throw Failure{HRESULT_FROM_WIN32(80), L"'" + place(name) + L"' exists and is no raster."};
   }
   std::unique_ptr<DraftFiles> takeDraft(const std::wstring& path) {

@@ -4,7 +4,6 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
-#include "platform/raster/formats.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"
@@ -179,14 +178,6 @@ class GPRasterFuncBase::ExistenceTest {
                : S_OK;
   }
 
-  // What cannot be opened is damaged, and gives way like a whole raster: it is empty, cut off or without its cells. In a
-  // folder it may be something else that is only called like one.
-  static bool isOtherFile(const Place& place) {
-    const String path = place.path();
-    return place.isInFolder() && fileSize(path.view()) > 0 && !startsLikeTiff(path.view()) &&
-           !startsLikeImagine(path.view());
-  }
-
   // An item of a raster catalog is a row, which gets another raster.
   HRESULT testReplacement(bool isItem) {
     ComPtr<IUnknown> old;
@@ -199,8 +190,6 @@ class GPRasterFuncBase::ExistenceTest {
                     : fault->words.IsEmpty()          ? L"'" + fault->subject + L"' is in the way."
                                                       : fault->words);
     if (!isRunning_) return tool_.ReportOutputExistWarning(&record_, element_.get(), messages_);
-    if (!isItem && !old && isOtherFile(place))
-      return tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_);
     return old && FAILED(OutputRules(*tool_.m_utilities, nullptr, place.path()).testOld(old.get()))
                ? tool_.ReportDeleteOutputFail(&record_, element_.get(), messages_)
                : S_OK;

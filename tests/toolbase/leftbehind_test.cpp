@@ -387,5 +387,44 @@ TEST(DamagedData, GivesWayLikeWholeData) {
   }
 }
 
+// A disk image may be called ".img", and other databases have files called ".dbf".
+TEST(DamagedData, GivesWayAndNothingElseThatIsCalledLikeIt) {
+  const struct {
+    const wchar_t* name;
+    DataKind kind;
+    const wchar_t* format = L"";
+  } cases[] = {{L"a.tif", DataKind::raster, L"TIFF"},
+               {L"a.img", DataKind::raster, L"IMAGINE Image"},
+               {L"a.bmp", DataKind::raster, L"BMP"},
+               {L"a.gif", DataKind::raster, L"GIF"},
+               {L"a.png", DataKind::raster, L"PNG"},
+               {L"a.jpg", DataKind::raster, L"JPEG"},
+               {L"a.jp2", DataKind::raster, L"JP2"},
+               {L"a.bil", DataKind::raster, L"BIL"},
+               {L"a.mrf", DataKind::raster, L"MRF"},
+               {L"a.shp", DataKind::features},
+               {L"a.dbf", DataKind::table}};
+  for (const auto& [name, kind, format] : cases) {
+    SCOPED_TRACE(toUtf8(name));
+    const TemporaryFolder folder;
+    const Place place = Place::at(folder.file(name).c_str(), L"", kind);
+    ComPtr<IRasterDataset> saved;
+    if (kind == DataKind::raster)
+      ASSERT_OK(query<IRasterSaveAs>(relief({.type = PixelU8, .noData = {}}))
+                    ->SaveAs(place.name(), place.workspace().get(), format, nullptr, saved.out()));
+    else
+      writeSized(place, kind, 3);
+    saved.reset();
+    for (const int size : {20, 2, 0}) {
+      in(folder, "truncate -s " + std::to_string(size) + " " + toUtf8(name));
+      EXPECT_FALSE(place.refusal(kind, true)) << size;
+    }
+    in(folder, "rm *; printf '\\353\\074\\220mkfs.fat, and many files' > " + toUtf8(name));
+    const auto refusal = place.refusal(kind, true);
+    ASSERT_TRUE(refusal);
+    EXPECT_EQ(refusal->reason, Fault::otherKind);
+  }
+}
+
 }  // namespace
 }  // namespace qiro::test

@@ -4,10 +4,12 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/sharedfiles.h"
 #include "platform/geodatabase/name.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/os/chosennames.h"
+#include "platform/os/files.h"
 #include "platform/text/bstring.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
@@ -147,7 +149,9 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   auto* const own = ownerOfName(*this, opened.get());
   const auto [there, isTaken] = settled(*this, kindOf(lying.get()), wanted, own);
   if (there != DataKind::nothing) {
-    if (!isLike(there, wanted, isInFolder()) || is(&store::WorkspaceStore::isView, own, name()))
+    const bool isOther = isInFolder() && wanted != DataKind::file &&
+                         isOnlyCalledLikeData(toSystemPath(catalogPathOf(lying.get()).view()));
+    if (isOther || !isLike(there, wanted, isInFolder()) || is(&store::WorkspaceStore::isView, own, name()))
       return Fault{Fault::otherKind, path()};
     if (!overwrite) return Fault{Fault::exists, path()};
   }
