@@ -100,26 +100,27 @@ bool hasName(const ComPtr<Item>& item, const String& name) {
   return item && SUCCEEDED(item->get_Name(own.out())) && name.CompareNoCase(own) == 0;
 }
 
-// Which layer a name means: one whose data is gone only where no other one is called so.
-class MeantLayer {
+// Which layer or table a name means: one whose data is gone only where no other one is called so.
+template <class Item>
+class Meant {
  public:
-  explicit MeantLayer(const Place& data) : data_(data) {}
-  bool isThis(const ComPtr<ILayer>& layer, const String& name) {
-    if (!hasName(layer, name) || !shows(query<IUnknown>(layer).get(), data_)) return false;
+  explicit Meant(const Place& data) : data_(data) {}
+  bool isThis(const ComPtr<Item>& item, const String& name) {
+    if (!hasName(item, name) || !shows(query<IUnknown>(item).get(), data_)) return false;
     const KeptError quiet;
-    if (told(layer, &ILayer::get_Valid)) return true;
-    if (!withoutData_) withoutData_ = layer;
+    if (told(item, &Item::get_Valid)) return true;
+    if (!withoutData_) withoutData_ = item;
     return false;
   }
-  const ComPtr<ILayer>& withoutData() const { return withoutData_; }
+  const ComPtr<Item>& withoutData() const { return withoutData_; }
 
  private:
   const Place& data_;
-  ComPtr<ILayer> withoutData_;  // the first
+  ComPtr<Item> withoutData_;  // the first
 };
 
 // "Transport\\Roads" is the layer "Roads" of the group "Transport".
-ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path, MeantLayer& meant) {
+ComPtr<ILayer> layerAt(const ComPtr<ILayer>& layer, const String& path, Meant<ILayer>& meant) {
   if (meant.isThis(layer, path)) return layer;
   const auto group = query<ICompositeLayer>(layer);
   BString name;
@@ -172,7 +173,7 @@ bool isInOpenMap(IUnknown* object) {
 
 ComPtr<ILayer> applicationLayer(const String& name, const Place& data) {
   const std::vector<ComPtr<ILayer>> own = ownLayersOf(applicationMap().get());
-  MeantLayer meant(data);
+  Meant<ILayer> meant(data);
   ComPtr<ILayer> found;
   for (const auto& layer : own)
     if ((found = layerAt(layer, name, meant))) return found;
@@ -187,15 +188,12 @@ ComPtr<ILayer> applicationLayer(const String& name, const Place& data) {
 
 ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data) {
   const auto tables = query<IStandaloneTableCollection>(applicationMap());
-  std::int32_t count = 0;
-  if (tables) tables->get_Count(&count);
-  for (std::int32_t i = 0; i < count; ++i) {
+  Meant<IStandaloneTable> meant(data);
+  for (std::int32_t i = 0; i < told(tables, &IStandaloneTableCollection::get_Count); ++i) {
     ComPtr<IStandaloneTable> table;
-    if (SUCCEEDED(tables->get_Table(i, table.out())) && hasName(table, name) &&
-        shows(query<IUnknown>(table).get(), data))
-      return table;
+    if (SUCCEEDED(tables->get_Table(i, table.out())) && meant.isThis(table, name)) return table;
   }
-  return nullptr;
+  return meant.withoutData();
 }
 
 HRESULT GPUtilities::get_Map(IMap** map) {

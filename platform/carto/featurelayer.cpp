@@ -35,9 +35,8 @@ class FeatureLayer final
   HRESULT get_Description(BSTR* text) override { return answerText(description_.view(), text); }
   HRESULT put_Description(const wchar_t* text) override { return description_ = text, S_OK; }
   HRESULT get_Valid(VARIANT_BOOL* valid) override {
-    if (!valid) return E_POINTER;
-    *valid = query<IFeatureClass>(source_.table()) ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
+    return answer(
+        [&] { return answerBool(source_.isThere() && query<IFeatureClass>(source_.table()), valid); });
   }
   HRESULT get_Visible(VARIANT_BOOL* visible) override { return answerValue(effects_.visible, visible); }
   HRESULT put_Visible(VARIANT_BOOL visible) override { return effects_.visible = visible, S_OK; }
@@ -175,7 +174,7 @@ class StandaloneTable final : public Object<IStandaloneTable, DataLayer<ITableSe
   HRESULT get_Name(BSTR* name) override { return answerText(name_.view(), name); }
   HRESULT put_Name(const wchar_t* name) override { return name_ = name, S_OK; }
   HRESULT get_Valid(VARIANT_BOOL* valid) override {
-    return valid ? (*valid = source_.table() ? VARIANT_TRUE : VARIANT_FALSE, S_OK) : E_POINTER;
+    return answer([&] { return answerBool(source_.isThere(), valid); });
   }
   HRESULT get_Table(ITable** table) override { return source_.table().copyTo(table); }
   HRESULT putref_Table(ITable* table) override { return setTable(table, name_), S_OK; }

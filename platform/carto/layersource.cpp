@@ -270,6 +270,8 @@ ComPtr<ITable> LayerSource::table() {
   return now->isOpen() ? now->table : after([](State& next) { next.open(); })->table;
 }
 
+bool LayerSource::isThere() { return table() && state()->isOpen(); }
+
 ComPtr<ITable> LayerSource::shown() {
   if (!table()) return nullptr;
   const Known now = state();

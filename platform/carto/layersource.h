@@ -60,6 +60,7 @@ class LayerSource {
   void setTable(ITable* table);
   // The data itself, also when it was written anew meanwhile; null when it is not there.
   ComPtr<ITable> table();
+  bool isThere();  // an open table outlives its files, and those who use it are told that
   // Closes the data until somebody needs it again, where that keeps what is selected.
   void letGo();
   // Data in memory is looked for anew, by its name, where this thread has its own: the same rows are selected there.

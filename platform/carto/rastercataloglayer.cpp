@@ -15,7 +15,7 @@ class RasterCatalogLayer final
   // Another table names no images.
   HRESULT get_Valid(VARIANT_BOOL* valid) override {
     return answer([&] {
-      const auto table = source_.table();
+      const auto table = source_.isThere() ? source_.table() : nullptr;
       std::int32_t field = -1;
       if (table) check(table->FindField(L"IMAGE", &field));
       return answerBool(field >= 0, valid);

@@ -152,6 +152,19 @@ TEST_F(Layers, MissingDataLosesNothing) {
   EXPECT_EQ(selected(opened.get()), "8");
 }
 
+TEST_F(Layers, AreNotValidWhenTheirDataGoesWhileTheyHaveItOpen) {
+  const auto layer = pointLayer();
+  const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ComPtr<IFeatureClass> points;
+  ASSERT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(points.out()));
+  ASSERT_OK(table->putref_Table(query<ITable>(points).get()));
+  EXPECT_TRUE(isValid(layer.get()) && told(table, &IStandaloneTable::get_Valid));
+  std::filesystem::rename(folder.path() / "city.gdb", folder.path() / "away.gdb");
+  EXPECT_FALSE(isValid(layer.get()) || told(table, &IStandaloneTable::get_Valid));
+  std::filesystem::rename(folder.path() / "away.gdb", folder.path() / "city.gdb");
+  EXPECT_TRUE(isValid(layer.get()) && told(table, &IStandaloneTable::get_Valid));
+}
+
 TEST_F(Layers, RelativeSourcesMoveAlongWithTheFile) {
   auto layer = pointLayer();
   ASSERT_OK(query<IDataLayer>(layer)->put_RelativeBase(folder.path().wstring().c_str()));
