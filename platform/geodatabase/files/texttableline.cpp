@@ -64,6 +64,12 @@ const char* TextTableLine::addQuoted(const char* at, const char* end, bool isLas
 }
 
 void TextTableLine::add(Value value) {
+  // Texts end at a zero byte elsewhere, and what stands behind it would be lost.
+  if (value.text.find('\0') != value.text.npos) {
+    std::string& plain = written_.emplace_back(value.text);
+    std::erase(plain, '\0');
+    value.text = plain;
+  }
   if (values_.size() <= static_cast<std::size_t>(Fields::kMost)) values_.push_back(value);
 }
 

@@ -4,8 +4,10 @@
 #include <map>
 #include <ranges>
 
+#include "platform/base/characters.h"
 #include "platform/geodatabase/files/texttableline.h"
 #include "platform/geodatabase/files/texttablenumber.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -82,13 +84,13 @@ char separatorIn(std::string_view beginning) {
 }
 
 std::optional<NamedSeparator> namedSeparator(std::string_view beginning) {
-  constexpr std::string_view words = "sep=";
-  const std::size_t length = words.size() + 1;
-  if (!beginning.starts_with(words) || beginning.size() <= length) return {};
-  const char sign = beginning[words.size()];
-  const auto isLineEnd = [](char c) { return c == '\r' || c == '\n'; };
-  const bool isNamed = sign != '"' && !isLineEnd(sign) && isLineEnd(beginning[length]);
-  return isNamed ? std::optional(NamedSeparator{sign, length}) : std::nullopt;
+  constexpr std::wstring_view words = L"sep=";
+  const std::string_view line = beginning.substr(0, beginning.find_first_of("\r\n"));
+  const bool isQuoted = line.size() > 1 && line.front() == '"' && line.back() == '"';
+  const std::string_view said = isQuoted ? line.substr(1, line.size() - 2) : line;
+  const bool isNamed = line.size() < beginning.size() && said.size() == words.size() + 1 &&
+                       said.back() != '"' && equalNoCase(fromUtf8(said.substr(0, words.size())), words);
+  return isNamed ? std::optional(NamedSeparator{said.back(), line.size()}) : std::nullopt;
 }
 
 }  // namespace qiro::store

@@ -10,7 +10,7 @@ namespace qiro::store {
 // value.
 char separatorIn(std::string_view beginning);
 
-// What spreadsheets write above the names where they say it themselves: "sep=;".
+// What spreadsheets write above the names where they say it themselves: "sep=;", in any letters, and some in quotes.
 struct NamedSeparator {
   char sign;
   std::size_t length;  // of what says it

@@ -173,7 +173,10 @@ TEST_F(TextTables, HaveMarksBetweenThousandsWhereDecimalsAre) {
       {"id;near|1;102,109,117|2;103", "1 2; '102,109,117' '103'"},
       {"Ort;kg|A;5.|B;1,250.5", "'A' 'B'; 5 1250.5"},
       {"sep=;|a;b|1;2,5", "1; 2.5"},
+      {"SEP=;|a;b|1;2,5", "1; 2.5"},
+      {"\"Sep=;\"|a;b|1;2,5", "1; 2.5"},
       {"sep=\"|1", "1"},
+      {std::string("a;b|M\0ain;1|\"U\0lm\";2", 20), "'Main' 'Ulm'; 1 2"},
   };
   for (const Case& each : cases) EXPECT_EQ(valuesIn(linesOf(each.lines)), each.values) << each.lines;
 }
