@@ -255,10 +255,18 @@ TEST_F(PackedScripts, TellWhatTheyWillMiss) {
 
 TEST_F(PackedScripts, ImportOthersThatAreCalledLikeThemInOtherLetters) {
   write(home / "scripts/report.py", "text = 'module'\n");
-  addTool("Report", "import report, tovask\ntold = report.text", false);
+  for (const std::string each : {"Tools", "tools"}) {
+    fs::create_directories(home / "scripts" / each / "inner");
+    write(home / "scripts" / each / "inner/names.py", "text = ' " + each + "'\n");
+  }
+  addTool(
+      "Report",
+      "import report, tovask\nfrom Tools.inner import names as large\nfrom tools.inner import names as small\n"
+      "told = report.text + large.text + small.text",
+      false);
   pack(toolbox, package);
   toolbox.reset(), fs::remove_all(home);
-  EXPECT_EQ(runTool(package / "v105/Town.tbx", "Report"), "module");
+  EXPECT_EQ(runTool(package / "v105/Town.tbx", "Report"), "module Tools tools");
 }
 
 // Packing again, in the same program, looks anew.

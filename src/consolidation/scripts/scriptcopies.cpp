@@ -54,18 +54,14 @@ bool isNew(PackageRun& run, const String& path, const String& copy) {
   return true;
 }
 
-// In these letters: "Report.py" may lie beside "report.py", and imports tell them apart. All else that is written goes into
-// the file that is there.
-void copyAsCalled(const String& path, const String& copy) {
-  const String folder = FileSystemPath(copy).GetPath(), name = FileSystemPath(copy).GetFile();
-  if (!CreateDirectories(folder.view()))
-    throw Failure{lastErrorCode(), L"The folder of '" + copy.str() + L"' cannot be made."};
-  const std::error_code error =
-      copyPlainFile(toSystemPath(path.view()), toSystemPath(folder.view()) / toUtf8(name.view()));
-  setLastError(static_cast<std::uint32_t>(error.value()));
-  if (error)
-    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
-                                       L"': " + errorText(lastError())};
+// As far as a copy's folders are called like those of its original, they have their letters from there.
+std::filesystem::path folderAsCalled(const std::filesystem::path& copy,
+                                     const std::filesystem::path& original) {
+  std::error_code ignored;
+  if (std::filesystem::exists(copy, ignored) || copy.filename() != original.filename() ||
+      !std::filesystem::exists(original, ignored))
+    return toSystemPath(fromUtf8(copy.string()));
+  return folderAsCalled(copy.parent_path(), original.parent_path()) / copy.filename();
 }
 
 // One without paths has the same bytes.
@@ -108,6 +104,18 @@ void copyProgram(PackageRun& run, const String& path, const String& copy) {
 }
 
 }  // namespace
+
+void copyAsCalled(const String& path, const String& copy) {
+  const std::filesystem::path original = toUtf8(path.view()), wanted = toUtf8(copy.view()),
+                              folder = folderAsCalled(wanted.parent_path(), original.parent_path());
+  std::error_code error;
+  std::filesystem::create_directories(folder, error);
+  if (!error) error = copyPlainFile(toSystemPath(path.view()), folder / wanted.filename());
+  setLastError(static_cast<std::uint32_t>(error.value()));
+  if (error)
+    throw Failure{lastErrorCode(), L"The script '" + path.str() + L"' cannot be copied to '" + copy.str() +
+                                       L"': " + errorText(lastError())};
+}
 
 String packScript(PackageRun& run, const String& path) {
   String copy = run.folders.placeOf(path);

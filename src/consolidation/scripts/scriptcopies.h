@@ -8,6 +8,9 @@ namespace qiro::consolidation {
 
 // The path of the copy. Each script has one, also when scripts import each other.
 String packScript(PackageRun& run, const String& path);
+// A script alone, as it is, in these letters: "Report.py" may lie beside "report.py", and "Tools" beside "tools", and imports
+// tell them apart. All else that is written goes into the file that is there.
+void copyAsCalled(const String& path, const String& copy);
 // A module that needs nothing of the files around it, as it is.
 void packSilentModule(PackageRun& run, const String& path);
 // A toolbox that is a script, with the files that describe it and its tools. It keeps its name where none is wanted.

@@ -10,6 +10,7 @@
 #include "platform/os/files.h"
 #include "platform/text/filesystempath.h"
 #include "src/consolidation/scripts/movedscript.h"
+#include "src/consolidation/scripts/scriptcopies.h"
 #include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/swizzle.h"
 #include "src/server/registeredstores.h"
@@ -36,10 +37,7 @@ void SwizzledScripts::copyFile(const String& path, const String& copy) {
   for (const String& script : program.scripts) {
     if (!script.StartsWith((from + L"/").view())) continue;
     const String target = script == path ? copy : to + script.Mid(from.GetLength());
-    if (!CreateDirectories(FileSystemPath(target).GetPath().view()) ||
-        !CopyFileW(script.view(), target.view(), true))
-      throw Failure{lastErrorCode(), L"The script '" + script.str() + L"' cannot be copied to '" +
-                                         target.str() + L"': " + errorText(lastError())};
+    copyAsCalled(script, target);
     copies_.push_back(target);
     changeOne(program, script, target);
   }
