@@ -173,14 +173,19 @@ bool isOnlyCalledLikeData(const fs::path& file) {
   std::ifstream bytes(file, std::ios::binary);
   bytes.read(start.data(), start.size());
   const std::string_view read(start.data(), static_cast<std::size_t>(bytes.gcount()));
-  const auto isLike = [&](std::string_view mark) {
-    return mark.substr(0, read.size()) == read.substr(0, mark.size());
+  const auto isLike = [&](const DataFormat& format) {
+    return std::ranges::any_of(format.starts, [&](std::string_view mark) {
+      return mark.substr(0, read.size()) == read.substr(0, mark.size());
+    });
   };
+  const auto isOfRasters = [](const DataFormat& format) { return (format.reads & SideFile::place) != 0; };
   const DataFormat& format = formatOf(file);
-  const bool isRaster = (format.reads & SideFile::place) != 0, isRaw = (format.reads & SideFile::cells) != 0;
-  if (isRaster && std::ranges::any_of(qiro::formatOf(L".tif").starts, isLike))
-    return false;  // whatever its ending
-  return isRaw ? !hasHeader(file) : !format.starts.empty() && std::ranges::none_of(format.starts, isLike);
+  if (!isOfRasters(format)) return !format.starts.empty() && !isLike(format);
+  const bool isRaw = (format.reads & SideFile::cells) != 0;
+  // Rasters are read by what they are, whatever their ending.
+  return (isRaw || !format.starts.empty()) && !hasHeader(file) &&
+         std::ranges::none_of(dataFormats(),
+                              [&](const DataFormat& other) { return isOfRasters(other) && isLike(other); });
 }
 
 bool isOfNamesake(const fs::path& dataset, const fs::path& file) {

@@ -424,6 +424,15 @@ TEST(DamagedData, GivesWayAndNothingElseThatIsCalledLikeIt) {
     ASSERT_TRUE(refusal);
     EXPECT_EQ(refusal->reason, Fault::otherKind);
   }
+  // Rasters of other programs may begin with their cells, or with what another ending promises.
+  for (const auto& [name, driver] :
+       {std::pair(L"a.img", "ENVI"), std::pair(L"a.jpg", "PNG"), std::pair(L"a.tif", "HFA")}) {
+    const TemporaryFolder folder;
+    in(folder,
+       "gdal_create -q -ot Byte -burn 7 -outsize 4 4 -of " + std::string(driver) + " " + toUtf8(name));
+    EXPECT_FALSE(Place::at(folder.file(name).c_str(), L"", DataKind::raster).refusal(DataKind::raster, true))
+        << driver;
+  }
 }
 
 }  // namespace
