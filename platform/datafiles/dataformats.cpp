@@ -163,6 +163,16 @@ constexpr DataFormat kFormats[] = {
     {.ending = L".bak"},
     {.ending = L".lnk"},
     {.ending = L".url"},
+    // Indexes and notes that programs leave beside shapes.
+    {.ending = L".ain"},
+    {.ending = L".aih"},
+    {.ending = L".atx"},
+    {.ending = L".fbn"},
+    {.ending = L".fbx"},
+    {.ending = L".ixs"},
+    {.ending = L".mxs"},
+    {.ending = L".qpj"},
+    {.ending = L".qmd"},
 };
 constexpr DataFormat kUnknown{.mayRead = anything}, kCells{.reads = kOfCells, .mayRead = kButLetters};
 
@@ -231,6 +241,21 @@ std::span<const SideFile> sideFiles() { return kSideFiles; }
 std::span<const SideFile> besideRasters() {
   constexpr auto kOthers = std::ranges::find(kSideFiles, std::wstring_view(L".tfw"), &SideFile::ending);
   return {kSideFiles, kOthers};
+}
+
+std::vector<std::wstring> worldFilesOf(const std::wstring& raster) {
+  const std::size_t name = raster.rfind(L'/') + 1, dot = raster.rfind(L'.');
+  std::vector<std::wstring> found;
+  if (dot == std::wstring::npos || dot < name || raster.size() - dot < 3) return found;
+  const std::wstring ending = raster.substr(dot + 1);
+  for (std::wstring world :
+       {std::wstring{ending.front(), ending.back(), L'w'}, ending + L'w', std::wstring(L"wld")}) {
+    for (const auto change : {&lowerOf, &upperOf}) {
+      std::ranges::transform(world, world.begin(), change);
+      found.push_back(raster.substr(0, dot + 1) + world);
+    }
+  }
+  return found;
 }
 
 const SideFile* sideFileOf(std::wstring_view path) {

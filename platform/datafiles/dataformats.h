@@ -10,7 +10,9 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 namespace qiro {
 
@@ -75,8 +77,11 @@ struct DataFormat {
 std::span<const SideFile> sideFiles();
 // Null for data, and for all that is not known.
 const SideFile* sideFileOf(std::wstring_view path);
-// Those of rasters. World files are called by the raster's own ending (worldFilesOf, platform/raster/formats.h).
+// Those of rasters, without what is called by the raster's own ending.
 std::span<const SideFile> besideRasters();
+// Files that may tell where a raster lies, in small and in large letters: "a.tfw", "a.tifw", "a.wld". Not every program
+// asks them when the raster itself tells.
+std::vector<std::wstring> worldFilesOf(const std::wstring& raster);
 // What comes with the scenes of satellites, and stands behind the name without its ending.
 inline constexpr std::wstring_view kOfScenes[] = {L".imd", L".rpb", L"_rpc.txt", L".tab"};
 inline constexpr std::wstring_view kAttributeTable = L".vat.dbf";  // of a raster, and no table of its folder

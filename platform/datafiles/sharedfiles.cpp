@@ -153,6 +153,12 @@ std::vector<std::string> othersOfName(const fs::path& dataset) {
   return others;
 }
 
+// Where a picture lies is said beside it when it cannot say so itself, and then its system is, too.
+bool hasPlaceBeside(const fs::path& picture) {
+  return std::ranges::any_of(worldFilesOf(textOf(picture)),
+                             [](const std::wstring& world) { return isThere(toSystemPath(world)); });
+}
+
 // Who writes a table of shapes as text puts their system and the types of its columns beside it.
 bool isSystemOfText(const fs::path& dataset, const fs::path& file) {
   return toldBy(file) == SideFile::system && isThere(besideAs(dataset, ".csvt")) &&
@@ -212,9 +218,8 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   if (isOfText(own) && !neighbour(written, isOfText, isThere).empty()) return true;
   if (!neighbour(written, readersOf(told), isThere).empty()) return true;
   // More programs read places and systems than are known here.
-  const bool isForAnything =
-      told == SideFile::place || (told == SideFile::system && !isOfText(own) && !readsSystemFile(dataset));
-  return isForAnything && (isSystemOfText(written, file) || mayBeOfOthers(othersOfName(dataset), file));
+  if (told != SideFile::place && told != SideFile::system) return false;
+  return (!isOfText(own) && isSystemOfText(written, file)) || mayBeOfOthers(othersOfName(dataset), file);
 }
 
 namespace {
@@ -321,9 +326,11 @@ fs::path systemFileBeside(const fs::path& dataset) {
 }
 
 bool mayChangeSystemFile(const fs::path& dataset) {
-  const auto mayNeed = [](const std::string& other) {
+  const auto mayNeed = [&](const std::string& other) {
     const DataFormat& format = formatOf(other);
-    return (format.mayRead & SideFile::system) != 0 && (format.reads & SideFile::system) == 0;
+    const bool isKnown = (format.reads & SideFile::system) != 0;
+    return (format.mayRead & SideFile::system) != 0 &&
+           (!isKnown || hasPlaceBeside(dataset.parent_path() / other));
   };
   return !isOfOtherPrograms(systemFileBeside(dataset)) &&
          std::ranges::none_of(othersOfName(dataset), mayNeed);

@@ -43,8 +43,8 @@ bool readsSystemFile(const std::filesystem::path& dataset);
 std::filesystem::path otherReaderOfSystemFile(const std::filesystem::path& dataset);
 // The ".prj" that is read with the dataset, or would be, in any letters; empty for none.
 std::filesystem::path systemFileBeside(const std::filesystem::path& dataset);
-// Whether a new dataset may tell its own system there, as far as readers count that are not known here. Pictures bring
-// theirs. What tells no system is another program's.
+// Whether a dataset may tell its own system there, as far as readers count that are not known here. Pictures bring theirs,
+// unless a file beside them says where they lie. What tells no system is another program's.
 bool mayChangeSystemFile(const std::filesystem::path& dataset);
 
 }  // namespace qiro

@@ -160,21 +160,6 @@ bool isRasterFile(std::wstring_view raster) {
                             FileExists(std::wstring(path) + L".hdr") || FileExists(header.view()));
 }
 
-std::vector<std::wstring> worldFilesOf(const std::wstring& raster) {
-  const std::size_t name = raster.rfind(L'/') + 1, dot = raster.rfind(L'.');
-  std::vector<std::wstring> found;
-  if (dot == std::wstring::npos || dot < name || raster.size() - dot < 3) return found;
-  const std::wstring ending = raster.substr(dot + 1);
-  for (std::wstring world :
-       {std::wstring{ending.front(), ending.back(), L'w'}, ending + L'w', std::wstring(L"wld")}) {
-    for (const auto change : {&lowerOf, &upperOf}) {
-      std::ranges::transform(world, world.begin(), change);
-      found.push_back(raster.substr(0, dot + 1) + world);
-    }
-  }
-  return found;
-}
-
 rstPixelType storedPixelType(std::wstring_view name, rstPixelType type, std::int32_t bands,
                              bool hasColorMap) {
   const RasterFormat* format = rasterFormat(name);

@@ -4,7 +4,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "platform/raster/pixeltype.h"
 
@@ -35,10 +34,6 @@ bool keepsMasks(const RasterFormat& format);  // beside the cells
 bool startsLikeTiff(std::wstring_view path);  // false for all that is no plain file
 // The same for an ".img", and for what such a raster keeps beside it: more cells in an ".ige", pyramids in an ".rrd".
 bool startsLikeImagine(std::wstring_view path);
-
-// Files that may tell where a raster lies, in small and in large letters: "a.tfw", "a.tifw", "a.wld". Not every program
-// asks them when the raster itself tells.
-std::vector<std::wstring> worldFilesOf(const std::wstring& raster);
 
 // The type that a raster's cells would have in the format; PixelUnknown when it cannot store them.
 // A format may be named by its extension too.

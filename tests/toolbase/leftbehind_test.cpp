@@ -224,6 +224,8 @@ TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
     bool isInTheWay, stays;
   } kCases[] = {
       {std::string(kElsewhere) + "touch a.dwg", true, true},
+      {std::string(kElsewhere) + "touch a.jpg a.JGW", true, true},  // it has no system in itself
+      {std::string(kElsewhere) + "touch a.jpg", false, false},
       {std::string(kSame) + "touch a.dwg", false, true},
       {"echo '[Project]' > a.prj", true, true},
       {kElsewhere, false, false},
@@ -245,6 +247,23 @@ TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
       }
     }
   }
+}
+
+TEST(SystemFiles, OfOthersStayWhereShapesGoOrChange) {
+  const TemporaryFolder folder;
+  const Place place = Place::at(folder.file(L"a.shp").c_str(), L"", DataKind::features);
+  writeSized(place, DataKind::features, 3);
+  const std::string look = "cksum a.prj", system = in(folder, "touch a.dwg; " + look);
+  const auto shapes = query<IDataset>(place.open());
+  for (const std::int32_t other : {0, 25833})
+    EXPECT_TRUE(FAILED(query<IDatasetSchemaEdit>(shapes)->AlterSpatialReference(
+        (other == 0 ? unknownSpatialReference() : spatialReferenceOf(other)).get())));
+  EXPECT_NE(pendingError().find("a.prj' exists already"), std::string::npos);
+  EXPECT_OK(shapes->Rename(L"b.shp"));
+  EXPECT_EQ(in(folder, look + "; ls b.prj"), system + "b.prj\n");
+  EXPECT_OK(shapes->Rename(L"a.shp"));
+  EXPECT_OK(shapes->Delete());
+  EXPECT_EQ(in(folder, look + "; ls"), system + "a.dwg\na.prj\n");
 }
 
 // Programs of others may have put them there: names are told apart by letter case.

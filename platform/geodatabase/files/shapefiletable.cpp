@@ -69,14 +69,15 @@ ComPtr<ISpatialReference> readReference(const std::wstring& base) {
 }
 
 void writeReference(const std::wstring& base, ISpatialReference* reference) {
+  const std::filesystem::path shapes = toSystemPath(partOf(base, L".shp"));
   const std::string system = toUtf8(describeReference(reference).definition);
-  refuseOtherSystem(toUtf8(base + L".shp"), system);
+  refuseOtherSystem(shapes, system);
   const std::wstring file = partOf(base, L".prj");
-  if (system.empty()) {
-    if (!isReadByOthers(toSystemPath(base + L".shp"), toSystemPath(file))) DeleteFileW(file);
-  } else if (!writeFileBeside(toSystemPath(partOf(base, L".shp")), toSystemPath(file), system)) {
+  if (isReadByOthers(shapes, toSystemPath(file)) && sharesSystemOfOthers(shapes, system)) return;
+  if (system.empty())
+    DeleteFileW(file);
+  else if (!writeFileBeside(shapes, toSystemPath(file), system))
     throw Failure{lastErrorCode(), L"'" + file + L"' cannot be written."};
-  }
 }
 
 // Attributes come under names of their own where the file's is taken: by the id, the shape or another one.
@@ -264,10 +265,8 @@ void ShapefileTable::create(const std::wstring& base, const TableInfo& info) {
           shapeColumnOf(info.fields[static_cast<std::size_t>(info.shape)].geometry.get());
       const std::int32_t code = shapeCode(shape.type, shape.z, shape.m);
       if (code == 0) throw Failure{E_INVALIDARG, L"A shapefile cannot keep shapes of this kind."};
-      const std::string system = toUtf8(describeReference(shape.reference.get()).definition);
-      const bool isTold = sharesSystemOfOthers(toUtf8(base + L".shp"), system);
       ShpFile::create(base, code, shape.m);
-      if (!isTold) writeReference(base, shape.reference.get());
+      writeReference(base, shape.reference.get());
     }
     DbfFile::create(base, attributesOf(info));
   } catch (...) {
