@@ -223,7 +223,7 @@ TEST(SystemFiles, OfOthersAreNotReplacedByThoseOfNewShapes) {
     std::string there;
     bool isInTheWay, stays;
   } kCases[] = {
-      {std::string(kElsewhere) + "touch a.dwg", true, true},
+      {std::string(kElsewhere) + "touch a.dwg; echo '<old/>' | tee a.qix a.cpg > a.shp.xml", true, true},
       {std::string(kElsewhere) + "touch a.jpg a.JGW", true, true},  // it has no system in itself
       {std::string(kElsewhere) + "touch a.jpg", false, false},
       {std::string(kSame) + "touch a.dwg", false, true},

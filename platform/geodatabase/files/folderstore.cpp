@@ -272,9 +272,16 @@ class ShapefileFolder final : public FolderStore {
                     L"'" + info.name + L"' cannot be made: only what has shapes ends in '.shp'."};
     waitForOthers(place);
     refuseTaken(place);
-    if (auto left = leftBeside(place, info.shape >= 0); !left.empty())
-      AsideFiles::remove(folder(), std::move(left));
-    ShapefileTable::create(place, info);
+    AsideFiles::Names names = namesForNew(place, info.shape >= 0);
+    if (names.old.empty()) return ShapefileTable::create(place, info);
+    AsideFiles left(folder(), std::move(names));
+    try {
+      ShapefileTable::create(place, info);
+    } catch (...) {
+      left.bringBack();
+      throw;
+    }
+    left.drop();
   }
 
   void remove(std::wstring_view name, qiroDatasetType) override {
@@ -303,9 +310,7 @@ class ShapefileFolder final : public FolderStore {
     return aside;
   }
   std::unique_ptr<store::AsideDataset> awaitNew(std::wstring_view name) override {
-    AsideFiles::Names names = namesOf(base(name));
-    names.old = leftBeside(base(name), !endsWith(name, L".dbf"));
-    return std::make_unique<AsideFile>(folder(), std::move(names));
+    return std::make_unique<AsideFile>(folder(), namesForNew(base(name), !endsWith(name, L".dbf")));
   }
 
   void lock(std::wstring_view name, bool exclusive) override {
@@ -457,7 +462,8 @@ class ShapefileFolder final : public FolderStore {
     }
     std::vector<std::string> old = namesOf(from).old;
     if (!equalNoCase(from, to))
-      std::ranges::move(leftBeside(to, store::isThere(fromUtf8(shapes.string()))), std::back_inserter(old));
+      std::ranges::move(namesForNew(to, store::isThere(fromUtf8(shapes.string()))).old,
+                        std::back_inserter(old));
     shareSystemFile(target, renamed.place() / target.filename(), old);
     renamed.keepInsteadOf(old, fileNameOf(to + L".dbf"));
   }
@@ -475,9 +481,10 @@ class ShapefileFolder final : public FolderStore {
     return names;
   }
   // What a dataset that is gone has left goes as if the old one lay there.
-  std::vector<std::string> leftBeside(const std::wstring& base, bool withShapes) const {
-    return leftToNobody(folder() / fileNameOf(base + (withShapes ? L".shp" : L".dbf")),
-                        namesOf(base).mayCome);
+  AsideFiles::Names namesForNew(const std::wstring& base, bool withShapes) const {
+    AsideFiles::Names names = namesOf(base);
+    names.old = leftToNobody(folder() / fileNameOf(base + (withShapes ? L".shp" : L".dbf")), names.mayCome);
+    return names;
   }
   bool isListed(std::wstring_view name) const override {
     return endsWith(name, L".shp") ||

@@ -56,7 +56,11 @@ class Replacement::Nothing final : public Old {
   void giveUp() override {
     const KeptError quiet;
     answer([&] { note(); });
-    decide();
+    // What earlier data has left is no part of what others have put there meanwhile.
+    if (files_ && !files_->files().isTakenByOthers())
+      files_->bringBack();
+    else
+      decide();
   }
   bool isNewAt(const Place& place) const override { return place == place_; }
   static void arrived(IUnknown* table) {
