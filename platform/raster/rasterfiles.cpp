@@ -15,6 +15,7 @@
 #include "platform/os/draftfiles.h"
 #include "platform/os/files.h"
 #include "platform/os/foldernames.h"
+#include "platform/os/smallletters.h"
 #include "platform/os/twins.h"
 #include "platform/raster/rasterstore.h"
 
@@ -41,6 +42,15 @@ fs::path pathOfNew(const std::wstring& path) {
   return isInMemory(path) ? written : toSystemPath(textOf(written.parent_path())) / written.filename();
 }
 
+// Under a new name drivers find small endings alone: "RELIEF.PRJ" is read with "relief.bil", and "b.PRJ" with no "b.bil".
+// One in large letters keeps them beside its namesake.
+std::wstring endingInCopy(const fs::path& part, const std::wstring& ending) {
+  const std::string name = part.filename().string(), small = inSmallLetters(toUtf8(ending));
+  const fs::path other = part.parent_path() / (name.substr(0, name.size() - toUtf8(ending).size()) + small);
+  std::error_code ignored;
+  return isThere(other) && !fs::equivalent(other, part, ignored) ? ending : fromUtf8(small);
+}
+
 // A file beside a raster has its name, with or without the extension, in any letters, and something behind it. One that is
 // called otherwise has its cells, and gets its name.
 std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, const std::wstring& to) {
@@ -54,10 +64,10 @@ std::wstring nameInCopy(const std::wstring& file, const std::wstring& from, cons
     return isIt ? std::optional(name.substr(begin.size())) : std::nullopt;
   };
   const auto behindWhole = behind(old.filename());
-  const std::wstring copied =
-      behindWhole ? textOf(copy.filename()) + *behindWhole
-                  : textOf(copy.stem()) + behind(old.stem()).value_or(textOf(part.extension()));
-  return textOf(copy.parent_path() / toUtf8(copied));
+  const std::wstring ending =
+      behindWhole ? *behindWhole : behind(old.stem()).value_or(textOf(part.extension()));
+  const std::wstring start = textOf(behindWhole ? copy.filename() : copy.stem());
+  return textOf(copy.parent_path() / toUtf8(start + endingInCopy(part, ending)));
 }
 
 // The links that lead to the files of a raster, and have their names.
@@ -65,8 +75,8 @@ std::vector<std::wstring> linksTo(const std::vector<std::wstring>& files, const 
   std::vector<std::wstring> links = {link};
   std::error_code ignored;
   for (const std::wstring& file : files) {
-    const std::wstring beside = nameInCopy(file, files.front(), link);
-    if (beside != link && fs::is_symlink(toSystemPath(beside), ignored)) links.push_back(beside);
+    const fs::path beside = toSystemPath(nameInCopy(file, files.front(), link));
+    if (textOf(beside) != link && fs::is_symlink(beside, ignored)) links.push_back(textOf(beside));
   }
   return links;
 }

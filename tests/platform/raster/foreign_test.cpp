@@ -187,13 +187,15 @@ TEST_F(ForeignRasters, TakeTheirFilesInOtherLettersAlong) {
   } kCases[] = {
       {"-of HFA -co USE_SPILL=YES", "dem.img", "mv dem.img DEM.img", "DEM.img", "new.img"},
       {"-of EHdr", "dem.bil", "mv dem.hdr dem.HDR", "dem.bil", "new.bil"},
+      {"-of EHdr", "dem.bil", "mv dem.hdr DEM.HDR && mv dem.prj DEM.PRJ", "dem.bil", "new.bil"},
+      {"-of EHdr", "dem.bil", "for f in dem.*; do mv $f $(echo $f | tr a-z A-Z); done", "DEM.BIL", "new.bil"},
       {"-co PROFILE=BASELINE -co TFW=YES", "dem.tif", "mv dem.tfw DEM.TFW", "dem.tif", "new.tif"},
   };
   for (const auto& [options, made, moved, raster, copy] : kCases) {
     SCOPED_TRACE(moved);
     translate(options, made);
     const std::string go = "cd " + folder.path().string() + " && ", of = "gdalinfo -checksum ",
-                      only = " | grep -E 'Size is|Origin|Checksum'", others = "ls | grep -i dem || true";
+                      only = " | grep -E 'Size is|CRS|Origin|Checksum'", others = "ls | grep -i dem || true";
     run(go + moved);
     const std::string before = run(go + of + raster + only);
     ASSERT_NE(before.find("Origin"), std::string::npos);
