@@ -323,7 +323,9 @@ std::vector<std::wstring> copyRasterFiles(const std::wstring& from, const std::w
                                           const raster::Progress& progress) {
   raster::Engine& engine = raster::engine();
   std::vector<std::wstring> files = filesOfRaster(isInMemory(from) ? from : placeOfData(from));
-  if (const std::wstring cells = engine.cellsNamedBy(files.front()); !cells.empty()) {
+  if (const std::wstring named = engine.cellsNamedBy(files.front()); !named.empty()) {
+    const std::wstring cells =
+        textOf(systemPath(named));  // maybe in other letters, which drivers do not find
     if (!isThere(toUtf8(cells)))
       throw Failure{STG_E_FILENOTFOUND, L"'" + from + L"' cannot be copied: its cells lie in '" + cells +
                                             L"', which does not exist."};

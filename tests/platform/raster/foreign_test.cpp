@@ -180,12 +180,13 @@ TEST_F(ForeignRasters, LeaveTheFilesOfOthers) {
   EXPECT_FALSE(std::filesystem::exists(file("wells.hdr")));
 }
 
-// Other systems know no letter case, and what comes from there has any. Here, GDAL finds such files all the same.
+// Other systems know no letter case, and what comes from there has any. Here, GDAL finds most of such files all the same.
 TEST_F(ForeignRasters, TakeTheirFilesInOtherLettersAlong) {
   const struct {
     const char *options, *made, *moved, *raster, *copy;
   } kCases[] = {
       {"-of HFA -co USE_SPILL=YES", "dem.img", "mv dem.img DEM.img", "DEM.img", "new.img"},
+      {"-of HFA -co USE_SPILL=YES", "dem.img", "mv dem.ige dem.IGE", "dem.img", "new.img"},
       {"-of EHdr", "dem.bil", "mv dem.hdr dem.HDR", "dem.bil", "new.bil"},
       {"-of EHdr", "dem.bil", "mv dem.hdr DEM.HDR && mv dem.prj DEM.PRJ", "dem.bil", "new.bil"},
       {"-of EHdr", "dem.bil", "for f in dem.*; do mv $f $(echo $f | tr a-z A-Z); done", "DEM.BIL", "new.bil"},
@@ -196,8 +197,8 @@ TEST_F(ForeignRasters, TakeTheirFilesInOtherLettersAlong) {
     translate(options, made);
     const std::string go = "cd " + folder.path().string() + " && ", of = "gdalinfo -checksum ",
                       only = " | grep -E 'Size is|CRS|Origin|Checksum'", others = "ls | grep -i dem || true";
+    const std::string before = run(go + of + made + only);
     run(go + moved);
-    const std::string before = run(go + of + raster + only);
     ASSERT_NE(before.find("Origin"), std::string::npos);
     ComPtr<IRasterDataset> dataset;
     ComPtr<IDataset> copied;
