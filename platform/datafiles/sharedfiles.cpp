@@ -186,7 +186,8 @@ bool isOnlyCalledLikeData(const fs::path& file) {
   };
   const auto isOfRasters = [](const DataFormat& format) { return (format.reads & SideFile::place) != 0; };
   const DataFormat& format = formatOf(file);
-  if (!isOfRasters(format)) return !format.starts.empty() && !isLike(format);
+  const bool isZero = read.starts_with('\0');  // a power failure leaves that, and a disk image may begin so
+  if (!isOfRasters(format)) return !format.starts.empty() && !isZero && !isLike(format);
   const bool isRaw = (format.reads & SideFile::cells) != 0;
   // Rasters are read by what they are, whatever their ending.
   return (isRaw || !format.starts.empty()) && !hasHeader(file) &&

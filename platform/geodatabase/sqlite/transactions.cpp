@@ -210,7 +210,7 @@ void GeoPackageStore::undoBy(const std::string& statement) {
   references_.clear();
   for (const auto& table : openTables()) table->hasChanged();
   if (haveTablesChanged) followNames();
-  if (haveTablesChanged) schemaBefore_ = -1;  // SQLite keeps in mind that they were others, until the outermost one ends
+  if (haveTablesChanged) schemaBefore_ = -1;  // for SQLite they are others until the whole transaction ends
 }
 // Renames may have been undone, too.
 void GeoPackageStore::followNames() {
