@@ -104,6 +104,8 @@ int lockDatabase(sqlite3_file* file, int level) {
     result = database.system.xLock(file, level);
   }
   if (result != SQLITE_OK) return result;
+  if (before == SQLITE_LOCK_NONE)
+    database.passesOverLog = false;  // SQLite looks for one next, if it may be there
   if (before == SQLITE_LOCK_NONE && !database.isLocal) {
     result = needNoLog(*file, database.system, database.name);
     if (result != SQLITE_OK) return users.leaves(), result;

@@ -194,23 +194,29 @@ void GeoPackageStore::undo() {
 }
 // SQLite brings those who are reading back to their place, unless tables have changed. A full disk may have undone all already.
 void GeoPackageStore::undoBy(const std::string& statement) {
-  const bool haveTablesChanged = database_.schemaVersion() != schemaBefore_;
+  bool haveTablesChanged = true;
+  // Whatever cannot be read or written now, the transaction ends.
+  const auto attempt = [](const auto& step) {
+    try {
+      step();
+    } catch (...) {
+    }
+  };
+  attempt([&] { haveTablesChanged = database_.schemaVersion() != schemaBefore_; });
   if (haveTablesChanged) stopReaders();
-  try {
-    for (const auto& table : openTables()) table->noteGivenIds();
-    givenIds_.note(database_);
-  } catch (...) {  // the rows that wait have no room
-    database_.dropHeldRows();
-  }
+  attempt([&] { givenIds_.note(database_); });
+  for (const auto& table : openTables()) attempt([&] { table->noteGivenIds(); });
+  database_.dropHeldRows();
   if (database_.inTransaction()) database_.run(statement);
-  givenIds_.keepUndone(database_);
+  givenIds_.areUndone();
   database_.noteUndone();
   hasNewVersion_ = false;
   touchSchema();
   references_.clear();
   for (const auto& table : openTables()) table->hasChanged();
-  if (haveTablesChanged) followNames();
-  if (haveTablesChanged) schemaBefore_ = -1;  // for SQLite they are others until the whole transaction ends
+  if (!haveTablesChanged) return;
+  attempt([&] { followNames(); });
+  schemaBefore_ = -1;  // for SQLite they are others until the whole transaction ends
 }
 // Renames may have been undone, too.
 void GeoPackageStore::followNames() {
@@ -278,9 +284,10 @@ void GeoPackageStore::rollback() {
   if (depth_ == 0) throw Failure{E_UNEXPECTED, L"There is no transaction to undo."};
   leaveLevel();
   if (depth_ == 0) abandonPending();
+  const bool isThere = database_.inTransaction();  // else a full disk has undone it already
   const std::string level = "level" + std::to_string(depth_);
   undoBy(depth_ == 0 ? "ROLLBACK" : "ROLLBACK TO " + level + "; RELEASE " + level);
-  if (depth_ == 0) return endReplacing();
+  if (isThere && depth_ == 0) return endReplacing();
   if (!database_.inTransaction()) return abandonPending();
   givenIds_.countOn(database_);
   for (const auto& pending : pending_) pending->levelUndone();
