@@ -220,7 +220,11 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   if (!neighbour(written, readersOf(told), isThere).empty()) return true;
   // More programs read places and systems than are known here.
   if (told != SideFile::place && told != SideFile::system) return false;
-  return (!isOfText(own) && isSystemOfText(written, file)) || mayBeOfOthers(othersOfName(dataset), file);
+  std::vector<std::string> others = othersOfName(dataset);
+  // A script is called like the shapes that it makes, too: what nobody here knows does not keep their own system from them.
+  if (told == SideFile::system && own.takesSystem)
+    std::erase_if(others, [](const std::string& other) { return formatOf(other).ending.empty(); });
+  return (!isOfText(own) && isSystemOfText(written, file)) || mayBeOfOthers(others, file);
 }
 
 namespace {

@@ -30,8 +30,8 @@ std::uint32_t ownDeletionsIn(ITable* table);
 // Another number as soon as others have written to the table's geodatabase, as long as that stays open. None where nobody can
 // tell.
 std::optional<std::int64_t> writesOfOthersNear(ITable* table);
-// Another text as soon as anybody has written to this very table. Programs that keep no such note are not seen, and it is
-// empty where there is none.
+// Another text as soon as anybody has written to this very table. Of programs that keep no note of it only new rows are seen. It
+// is empty where there is none.
 std::string stateOfTable(ITable* table);
 
 // For who closes a table and will open it again: whether its rows have their ids still. Null where it had

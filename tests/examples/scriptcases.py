@@ -120,7 +120,7 @@ def interrupted_loops():
     for _ in range(60):
         for cursor in tovask.SearchCursor, tovask.UpdateCursor:
             try:
-                signal.setitimer(signal.ITIMER_REAL, random.uniform(0.001, 0.005), 0.2)  # again where nobody heard
+                signal.setitimer(signal.ITIMER_REAL, random.uniform(0.001, 0.005), 1)  # again where nobody heard
                 while True:
                     for row in cursor(CITIES):
                         row.population

@@ -84,6 +84,14 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
   return result;
 }
 
+// One question to a script looks at a file in several ways. When somebody has it for himself alone, the first look waits, and
+// the others need not.
+struct VainWait {
+  FileNumber file;
+  std::chrono::steady_clock::time_point end;
+};
+thread_local VainWait vainWait;
+
 // Who commits without a log needs the file for himself. SQLite would keep new readers out from its first attempt on until the
 // transaction ends. Here it does not try as long as somebody reads, and who waits keeps them out for a while (awaitOthers).
 // With a log only its last user asks for the file, to end the log.
@@ -104,8 +112,7 @@ int lockDatabase(sqlite3_file* file, int level) {
     result = database.system.xLock(file, level);
   }
   if (result != SQLITE_OK) return result;
-  if (before == SQLITE_LOCK_NONE)
-    database.passesOverLog = false;  // SQLite looks for one next, if it may be there
+  if (before == SQLITE_LOCK_NONE) vainWait = {}, database.passesOverLog = false;
   if (before == SQLITE_LOCK_NONE && !database.isLocal) {
     result = needNoLog(*file, database.system, database.name);
     if (result != SQLITE_OK) return users.leaves(), result;
@@ -116,22 +123,23 @@ int lockDatabase(sqlite3_file* file, int level) {
     removeLog(database.name);
   return database.level = level, result;
 }
+// As long as others read, it stays. The last one takes it away.
+void passOverLog(DatabaseFile& database) {
+  const bool isAlone = database.system.xLock(database.itself, SQLITE_LOCK_EXCLUSIVE) == SQLITE_OK;
+  database.passesOverLog = !isAlone;
+  if (isAlone && hasUselessLog(*database.itself, database.system, database.name)) removeLog(database.name);
+  database.system.xUnlock(database.itself, SQLITE_LOCK_SHARED);
+}
 int unlockDatabase(sqlite3_file* file, int level) {
   auto& database = of(file);
+  if (level == SQLITE_LOCK_NONE && database.level == SQLITE_LOCK_SHARED && database.passesOverLog)
+    passOverLog(database);
   const int before = std::exchange(database.level, level);
   const int result = database.system.xUnlock(file, level);
   if (before >= SQLITE_LOCK_RESERVED) database.users->ends(file);
   if (before != SQLITE_LOCK_NONE && level == SQLITE_LOCK_NONE) database.users->leaves();
   return result;
 }
-
-// One question to a script looks at a file in several ways. When somebody has it for himself alone, the first look waits, and
-// the others need not.
-struct VainWait {
-  FileNumber file;
-  std::chrono::steady_clock::time_point end;
-};
-thread_local VainWait vainWait;
 
 // Those who stand at a row look at times whether somebody waits to commit. New ones come in between.
 //
@@ -223,13 +231,9 @@ int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
   const int result = systemFiles()->xAccess(systemFiles(), name, what, isThere);
   if (result != SQLITE_OK || !*isThere || !std::string_view(name).ends_with("-wal")) return result;
   auto& database = of(sqlite3_database_file_object(name));
-  const auto isUseless = [&] { return hasUselessLog(*database.itself, database.system, database.name); };
-  database.passesOverLog = database.level == SQLITE_LOCK_SHARED && isUseless();
-  if (!database.passesOverLog) return result;
-  *isThere = 0;
-  const bool isAlone = database.system.xLock(database.itself, SQLITE_LOCK_EXCLUSIVE) == SQLITE_OK;
-  if (isAlone && isUseless()) removeLog(database.name);
-  database.system.xUnlock(database.itself, SQLITE_LOCK_SHARED);
+  const bool isUseless =
+      database.level == SQLITE_LOCK_SHARED && hasUselessLog(*database.itself, database.system, database.name);
+  if (isUseless) *isThere = 0, passOverLog(database);
   return result;
 }
 

@@ -40,9 +40,10 @@ std::array<std::uint32_t, kCount> numbersIn(std::istream& file) {
   return numbers;
 }
 
-// The first page counts transactions, and each switch to a log or back is one: both have counted the same from one state. As
-// long as the log does not change that page, the file keeps its size.
-bool mayGoOnFrom(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
+// The first page counts transactions, and each switch to a log or back is one: both have counted the same from one state, or who
+// came later has counted one more. As long as the log does not change that page, the file keeps its size.
+bool mayGoOnFrom(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name,
+                 bool isLater) {
   constexpr int kCount = 24;  // its place in the page; the size follows
   sqlite3_int64 size = 0;
   std::uint32_t count = 0;
@@ -59,7 +60,7 @@ bool mayGoOnFrom(sqlite3_file& file, const sqlite3_io_methods& system, const std
     if (page == 1) {
       log.seekg(kCount, std::ios::cur);
       const auto [itsCount, pages] = numbersIn<2>(log);
-      return itsCount == be32toh(count) && pages * pageSize >= size;
+      return itsCount - be32toh(count) <= (isLater ? 1 : 0) && pages * pageSize >= size;
     }
     if (pagesBehind != 0 && pagesBehind * pageSize != size) return false;
     log.seekg(pageSize, std::ios::cur);
@@ -71,14 +72,15 @@ bool mayGoOnFrom(sqlite3_file& file, const sqlite3_io_methods& system, const std
 // has written its head right behind the log, and taken his journal out of the folder. Another state is copied there later, in
 // place of all bytes and without a change of the folder, or moved there as a file of its own.
 bool isLogOfThisState(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
-  constexpr std::int64_t kRightBehind = 5'000'000'000;
+  constexpr std::int64_t kRightBehind = 1'000'000'000;
   const struct statx itself = timesOf(name), log = timesOf(name + "-wal");
   const std::int64_t changed = in(itself.stx_ctime), logged = in(log.stx_mtime);
-  if (logged >= changed) return true;
   const std::string folder = name.substr(0, name.rfind('/') + 1) + ".";
-  return changed - logged < kRightBehind && in(itself.stx_mtime) == changed &&
-         in(itself.stx_btime) <= logged && in(timesOf(folder).stx_mtime) >= changed &&
-         ::access((name + "-journal").c_str(), F_OK) != 0 && mayGoOnFrom(file, system, name);
+  const bool isRightBehind = changed - logged < kRightBehind && in(itself.stx_mtime) == changed &&
+                             in(itself.stx_btime) <= logged && in(timesOf(folder).stx_mtime) >= changed &&
+                             ::access((name + "-journal").c_str(), F_OK) != 0;
+  const bool isLater = logged >= changed;
+  return (isLater || isRightBehind) && mayGoOnFrom(file, system, name, isLater);
 }
 
 // One that has transactions which the file may lack.

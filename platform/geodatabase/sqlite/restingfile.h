@@ -3,8 +3,7 @@
 //
 // The head says "log" on the disk before the log counts. So one beside a head that says "none" mostly belongs to another state:
 // it goes before the first read, once a lock on the whole file shows that nobody uses it. But who switches a file back while
-// others begin their first transaction in the log does not see that, and leaves it with their rows: such a log counts. An empty
-// one that nobody has open goes, too: it may have the rights of somebody who has only read.
+// others begin their first transaction in the log does not see that, and leaves it with their rows: such a log counts.
 //
 // On drives that other machines use, too, nobody can read with a log. One that was left there is brought into the file. As
 // long as a program uses it, which can be on the machine where the drive lies, all others wait.

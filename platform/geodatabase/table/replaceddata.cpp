@@ -3,6 +3,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replacement.h"
+#include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/recognisedtable.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/tablestates.h"
@@ -126,7 +127,9 @@ std::optional<std::int64_t> writesOfOthersNear(ITable* table) {
 std::string stateOfTable(ITable* table) {
   auto* const own = dynamic_cast<TableObject*>(table);
   auto* const states = own ? dynamic_cast<store::TableStates*>(&own->workspace().store()) : nullptr;
-  return states ? states->stateOf(own->info()->name) : std::string();
+  const std::string state = states ? states->stateOf(own->info()->name) : std::string();
+  auto* const growing = own ? dynamic_cast<store::GrowingTable*>(&own->store()) : nullptr;
+  return state.empty() || !growing ? state : state + "/" + std::to_string(growing->lastRow().value_or(0));
 }
 
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {

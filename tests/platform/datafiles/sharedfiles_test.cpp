@@ -39,7 +39,7 @@ TEST(SharedFiles, AreKnown) {
       {"h.tif", "H.tif.ovr", true},  {"i.tif", "I.prj", true},  {"i.tif", "I.tfw", false},
       {"h.tif", "h.tif.OVR", false}, {"j.tif", "j.wld", true},  {"j.tif", "j.tfw", false},
       {"k.bil", "k.hdr", true},      {"l.png", "l.wld", false}, {"l.png", "l.prj", false},
-      {"m.shp", "m.prj", true},      {"p.shp", "p.prj", false}, {"n.shp", "n.ind", true},
+      {"m.shp", "m.prj", false},     {"p.shp", "p.prj", false}, {"n.shp", "n.ind", true},
       {"o.dbf", "o.prj", true},      {"o.dbf", "o.cpg", false},
   };
   for (const auto& [dataset, file, isShared] : cases)
