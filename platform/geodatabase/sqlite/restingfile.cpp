@@ -72,7 +72,7 @@ bool mayGoOnFrom(sqlite3_file& file, const sqlite3_io_methods& system, const std
 // has written its head right behind the log, and taken his journal out of the folder. Another state is copied there later, in
 // place of all bytes and without a change of the folder, or moved there as a file of its own.
 bool isLogOfThisState(sqlite3_file& file, const sqlite3_io_methods& system, const std::string& name) {
-  constexpr std::int64_t kRightBehind = 1'000'000'000;
+  constexpr std::int64_t kRightBehind = 60'000'000'000;  // so long who switches waits for the others
   const struct statx itself = timesOf(name), log = timesOf(name + "-wal");
   const std::int64_t changed = in(itself.stx_ctime), logged = in(log.stx_mtime);
   const std::string folder = name.substr(0, name.rfind('/') + 1) + ".";
