@@ -64,6 +64,19 @@ class SharedFolder {
   std::filesystem::path here() const { return folder_.path() / "here"; }
   std::filesystem::path there() const { return folder_.path() / "there"; }
 
+  // Such drives hear a little later that a file was closed, also by who has died: until then its locks stand, and a
+  // deleted one has another name.
+  void hearWhatIsClosed() const {
+    const std::string data = "'" + data_.path().string() + "'";
+    for (int i = 0; i < 200; ++i) {
+      if (answerOf("find /proc/[0-9]*/fd -lname " + data + "'/*' 2>/dev/null; find " + data +
+                   " -name '.fuse_hidden*'")
+              .empty())
+        return;
+      ::usleep(50'000);
+    }
+  }
+
  private:
   const TemporaryFolder folder_, data_;
   const MountedFolder one_{data_.path(), here()}, other_{data_.path(), there()};

@@ -223,6 +223,7 @@ TEST(TwoMachines, ReadAndOverwriteInOneFolder) {
     EXPECT_EQ(status, 0);
   }
   EXPECT_EQ(sizeIn(shared.here(), theirs), 5);
+  shared.hearWhatIsClosed();
   EXPECT_EQ(namesIn(shared.here()), names);
 }
 
@@ -245,6 +246,7 @@ TEST(TwoMachines, ReadOldDataWhereTheOtherHasDiedAndBringItBackBeforeTheyWrite) 
         if (isWritten) writeSized(placeOf(there, output), output.kind, 7);
         return run;
       });
+      shared.hearWhatIsClosed();
       const std::string left = namesIn(here);
       EXPECT_EQ(sizeIn(here, output), 3);
       EXPECT_EQ(namesIn(here), left) << "it was only read";
@@ -252,6 +254,7 @@ TEST(TwoMachines, ReadOldDataWhereTheOtherHasDiedAndBringItBackBeforeTheyWrite) 
       replaceSized(placeOf(here, next), next.kind, 1);
       EXPECT_EQ(sizeIn(here, output), 3);
       run("rm '" + here.string() + "'/next.*");
+      shared.hearWhatIsClosed();
       EXPECT_EQ(namesIn(here), names) << run("find '" + here.string() + "'");
       run("rm '" + here.string() + "'/*");
     }
