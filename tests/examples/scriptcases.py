@@ -152,14 +152,9 @@ def interrupted_tools():
 
 def interrupted_waiting():
     """Ctrl+C that comes to the script alone ends its tool, wherever that runs, and no later one."""
-    with open("slow.pyt", "w") as file:
-        file.write("import time\ntoolbox = {'alias': 'slow'}\ntools = [{'name': 'Sleep', 'parameters': []}]\n"
-                   "def Sleep(): time.sleep(600)\n")
-    tovask.AddToolbox("slow.pyt")
     tovask.OverwriteOutput = True
-    threading.Timer(1, os.kill, (os.getpid(), signal.SIGINT)).start()
     try:
-        tovask.Sleep_slow()
+        signal_in_a_tool(signal.SIGINT)
     except KeyboardInterrupt as end:
         print("cancelled" in str(end))
     tovask.CopyFeatures_sample(CITIES, "africa.gpkg/many")
@@ -556,18 +551,23 @@ def Outer():
     subprocess.check_call(["env/bin/python", "job.py"])
 
 
-def killed_in_a_tool():
+def signal_in_a_tool(which):
+    """This process gets it while a tool sleeps."""
     with open("slow.pyt", "w") as file:
         file.write("import os, time\ntoolbox = {'alias': 'slow'}\ntools = [{'name': 'Sleep', 'parameters': []}]\ndef Sleep():\n"
                    "    open(os.path.join(os.path.dirname(__file__), 'begun'), 'w').close()\n    time.sleep(600)\n")
 
-    def kill():
+    def send():
         while not os.path.exists("begun"):
             time.sleep(0.1)
-        os.kill(os.getpid(), signal.SIGKILL)
+        os.kill(os.getpid(), which)
     tovask.AddToolbox("slow.pyt")
-    threading.Thread(target=kill).start()
+    threading.Thread(target=send).start()
     tovask.Sleep_slow()
+
+
+def killed_in_a_tool():
+    signal_in_a_tool(signal.SIGKILL)
 
 
 def killed_with_a_worker():
