@@ -577,6 +577,17 @@ def killed_with_a_worker():
         killed_in_a_tool()
 
 
+def after_gdal():
+    """A script may have used GDAL itself before it asks for a raster in a system whose datum has a grid."""
+    from osgeo import osr
+    osr.SpatialReference().ImportFromEPSG(4326)
+    subprocess.check_call(["gdal_create", "-q", "-outsize", "20", "20", "-a_srs", "EPSG:4326", "-a_ullr", "-10", "60", "30", "36",
+                           "-burn", "7", "europe.tif"])
+    tovask.env.outputCoordinateSystem = "EPSG:31467"
+    for copy in "first.tif", "second.tif":
+        print(os.path.basename(str(tovask.CopyRaster_management("europe.tif", copy))))
+
+
 def interrupted_fork():
     """Ctrl+C while it waits for a tool ends the waiting, and is heard behind the fork."""
     def fork():

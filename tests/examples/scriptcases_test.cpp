@@ -43,6 +43,11 @@ TEST_F(ScriptCases, LeaveNoLogBehindTheirThreads) {
   EXPECT_EQ(run("ends_while_a_thread_stands_in_a_loop", ""), "430\n");
 }
 
+TEST_F(ScriptCases, MayHaveUsedGdalBefore) {
+  constexpr char kPythonWithGdal[] = "env PATH=/usr/bin:$PATH";
+  EXPECT_EQ(run("after_gdal", kPythonWithGdal), "first.tif\nsecond.tif\n");
+}
+
 TEST_F(ScriptCases, ForkedProcessesGoOnWhereTheHostServesOneProcess) {
   PipeServer server(L"one" + std::to_wstring(GetCurrentProcessId()));
   std::thread host([&] { ScriptHost(server.accept(), nullptr).serve(); });

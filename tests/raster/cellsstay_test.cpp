@@ -154,7 +154,7 @@ TEST_F(RasterTools, AFileWithoutWordsForItsSystemIsToldOf) {
 
 // Some formats know no opacity, and some take the last of four bands for it where nobody says what that is.
 TEST_F(RasterTools, CopiesKeepOpacityApartOrTellOfIt) {
-  save(relief({.type = PixelU8}).get(), L"relief.tif", L"TIFF");
+  save(relief({.type = PixelU8, .noData = 255}).get(), L"relief.tif", L"TIFF");
   run("cd " + file("") + " && " + kInfrared + "-colorinterp gray,undefined,undefined,undefined relief.tif " +
       "infrared.tif && " + kInfrared + "-colorinterp red,green,blue,alpha relief.tif clear.tif");
   const struct {
@@ -287,6 +287,20 @@ TEST_F(RasterTools, APictureWithoutItsEndIsToldOf) {
     EXPECT_EQ(messages.find("the end of the picture"), std::string::npos) << messages;
     ASSERT_EQ(tool(L"CopyRaster_management", {L"cut.jpg", copy}), S_OK) << messages;
     EXPECT_NE(messages.find("the end of the picture"), std::string::npos) << messages;
+  }
+}
+
+// A JPEG changes their numbers.
+TEST_F(RasterTools, GapsOfAPictureStayGaps) {
+  save(relief({.type = PixelU8, .noData = 255}).get(), L"relief.tif", L"TIFF");
+  run("gdal_translate -q -b 1 -b 1 -b 1 " + file("relief.tif") + " " + file("photo.tif"));
+  const auto gaps = [&](const char* name) {
+    run("gdal_translate -q -b mask " + file(name) + " " + file("mask.tif"));
+    return run("gdalinfo -hist " + file("mask.tif") + " | grep -A1 buckets");
+  };
+  for (const auto& [name, copy] : {std::pair(L"relief.tif", "relief.jpg"), {L"photo.tif", "photo.jpg"}}) {
+    ASSERT_EQ(tool(L"CopyRaster_management", {name, fromUtf8(copy).c_str()}), S_OK) << messages;
+    EXPECT_EQ(gaps(copy), gaps("relief.tif")) << copy;
   }
 }
 

@@ -185,6 +185,12 @@ std::string roundedDigits(double number, bool single, std::size_t width, std::si
   return exact;
 }
 
+// A third has no end in any column.
+bool isRounded(double number, double written) {
+  constexpr double kBehindDigits = 1e-14;
+  return std::fabs(written - number) > std::fabs(number) * kBehindDigits;
+}
+
 std::string dayOf(const Cell& cell, const FieldInfo& field) {
   const auto date = cell.kind == Cell::Kind::text ? parseDate(cell.data) : std::nullopt;
   if (!date) {
@@ -396,7 +402,10 @@ std::string DbfFile::digitsOf(const Cell& cell, std::size_t field) const {
   // Other programs keep more digits in columns of 32 bits.
   const bool isSingle = info.type == qiroFieldTypeSingle && fitsSingle(*number);
   const std::string text = roundedDigits(*number, isSingle, column.width, column.decimals, column.ours);
-  if (Losses::areHeard() && numberIn(text) != *number && !isSingle) Losses::count(info.name, L"rounded");
+  // What becomes of whole numbers a cursor tells itself.
+  const bool isTold = info.column == ColumnKind::bigInteger ? Losses::areHeard() : Losses::areCounted();
+  if (isTold && !isSingle && isRounded(*number, numberIn(text).value_or(0)))
+    Losses::count(info.name, L"rounded");
   return text;
 }
 

@@ -87,20 +87,24 @@ class TextEncoding::Converter {
     std::string result;
     char* in = const_cast<char*>(text.data());  // not written to
     std::size_t inLeft = text.size();
-    bool isFull = true;
-    while (isFull) {  // in pieces: a long text may have a damaged letter every few bytes
-      char piece[4096];
-      char* out = piece;
-      std::size_t outLeft = sizeof(piece);
-      isFull =
-          ::iconv(handle_, &in, &inLeft, &out, &outLeft) == static_cast<std::size_t>(-1) && errno == E2BIG;
-      result.append(piece, sizeof(piece) - outLeft);
-    }
+    append(result, &in, &inLeft);
+    append(result, nullptr, nullptr);  // a letter that waits for a sign upon it
     text.remove_prefix(text.size() - inLeft);
     return result;
   }
 
  private:
+  // In pieces: a long text may have a damaged letter every few bytes.
+  void append(std::string& result, char** in, std::size_t* inLeft) {
+    for (bool isFull = true; isFull;) {
+      char piece[4096];
+      char* out = piece;
+      std::size_t outLeft = sizeof(piece);
+      isFull = ::iconv(handle_, in, inLeft, &out, &outLeft) == static_cast<std::size_t>(-1) && errno == E2BIG;
+      result.append(piece, sizeof(piece) - outLeft);
+    }
+  }
+
   std::mutex mutex_;
   iconv_t handle_;
 };

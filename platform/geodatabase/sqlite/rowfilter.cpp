@@ -19,10 +19,18 @@ void addFieldsIn(const Expression& expression, const TableInfo& table, std::vect
   });
 }
 
+// What a value is decides how it is divided: 60 by 100 is 0.6 in a field of real numbers, however the file has written them.
+bool isReal(const FieldInfo& field) {
+  return (field.type == qiroFieldTypeSingle || field.type == qiroFieldTypeDouble) &&
+         field.column != ColumnKind::bigInteger;
+}
+
 std::string columnsOf(const TableInfo& table, const std::vector<std::int32_t>& fields) {
   std::string result;
-  for (const std::int32_t field : fields)
-    result += ", " + identifier(table.fields[static_cast<std::size_t>(field)].name);
+  for (const std::int32_t at : fields) {
+    const FieldInfo& field = table.fields[static_cast<std::size_t>(at)];
+    result += ", " + identifier(field.name) + (isReal(field) ? " REAL" : "");
+  }
   return result;
 }
 
@@ -37,7 +45,7 @@ std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fi
     const ValueType type = valueTypeOf(field);
     const bool isNumber = type == ValueType::number || type == ValueType::truth;
     const std::string cell = "qiro_cell(" + std::to_string(at) + ")";
-    result += ", " + (isNumber                  ? "CAST(" + cell + " AS NUMERIC)"
+    result += ", " + (isNumber ? "CAST(" + cell + (isReal(field) ? " AS REAL)" : " AS NUMERIC)")
                       : type == ValueType::text ? "CAST(" + cell + " AS TEXT)"
                                                 : cell);
     result += " AS " + placeOf(at);

@@ -451,7 +451,7 @@ HRESULT RowObject::writeAlone(const std::function<void()>& steps) {
 
 HRESULT RowObject::Store() {
   return writeAlone([&] {
-    if (inTable_) return writeChanges();
+    if (inTable_ || id_ != store::noId) return writeChanges();  // which refuses one that was deleted
     const auto writer = table_->store().writerOf(*layout_->info);
     inserted(table_->insert(*writer, *this, false));
     writer->flush();

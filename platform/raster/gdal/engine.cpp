@@ -4,6 +4,7 @@
 #include <cpl_vsi.h>
 #include <gdal.h>
 #include <gdal_frmts.h>
+#include <ogr_srs_api.h>
 
 #include <array>
 
@@ -57,6 +58,7 @@ class GdalEngine final : public Engine {
  public:
   GdalEngine() {
     keepOthersToFilesOfProj();  // files beside a raster may name the grid of its datum
+    OSRCleanup();  // who has used GDAL here before would close grids that others have opened by now
     if (GDALGetDriverCount() == 0) GDALSetCacheMax64(kBlockMemory);  // else it is also somebody else's memory
     for (const auto registerDriver :
          {GDALRegister_VRT, GDALRegister_GTiff, GDALRegister_HFA, GDALRegister_BMP, GDALRegister_GIF,

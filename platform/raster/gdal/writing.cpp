@@ -195,14 +195,33 @@ void colorMissing(GDALDatasetH target, const Layout& layout) {
   GDALDestroyColorTable(colors);
 }
 
+// A JPEG changes all numbers by a little, and has a mask that tells which cells are missing. GDAL makes it for one band by
+// itself, and for several where they say together what is missing.
+constexpr char kMissingTogether[] = "NODATA_VALUES";
+Dataset missingTogether(GDALDatasetH shown) {
+  Dataset result(GDALCreateCopy(GDALGetDriverByName("VRT"), "", shown, FALSE, nullptr, nullptr, nullptr));
+  std::string values;
+  for (int band = 1; band <= GDALGetRasterCount(shown); ++band) {
+    int has = FALSE;
+    const double value = GDALGetRasterNoDataValue(GDALGetRasterBand(shown, band), &has);
+    if (!has) return nullptr;
+    values += (band == 1 ? "" : " ") + std::to_string(value);
+  }
+  GDALSetMetadataItem(result.get(), kMissingTogether, values.c_str(), nullptr);
+  return result;
+}
+
 // Formats that are written as a whole take their cells from a dataset that is there. They say in warnings
 // that they changed something, a place above all.
 void copyWhole(const TargetFile& file, GDALDatasetH shown, const Progress& progress) {
   const Options options(file.format->options);
   Errors errors(progress, isDriver(file, "DTED"));
-  Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), shown, FALSE, options.get(),
-                                &tellProgress, &errors));
+  const bool isChanged = isDriver(file, "JPEG") && GDALGetRasterCount(shown) > 1 && !hasMask(shown);
+  const Dataset masked = isChanged ? missingTogether(shown) : nullptr;
+  Dataset result(GDALCreateCopy(driverOf(file), nameOf(file.path).c_str(), masked ? masked.get() : shown,
+                                FALSE, options.get(), &tellProgress, &errors));
   if (!result) errors.fail(cannotWrite(file.path));
+  if (masked) GDALSetMetadataItem(result.get(), kMissingTogether, nullptr, nullptr);
   result.reset();  // a full disk may be told only now
   errors.check(cannotWrite(file.path));
 }

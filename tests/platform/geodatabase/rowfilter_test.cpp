@@ -11,9 +11,10 @@ namespace {
 TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
   TableInfo table;
   table.name = L"towns.dbf";
-  for (const wchar_t* name : {L"FID", L"POP", L"NAME"}) table.fields.emplace_back().name = name;
+  for (const wchar_t* name : {L"FID", L"POP", L"NAME", L"HA"}) table.fields.emplace_back().name = name;
   table.fields[0].type = table.fields[1].type = qiroFieldTypeInteger;
   table.fields[2].type = qiroFieldTypeString;
+  table.fields[3].type = qiroFieldTypeDouble;
   const struct {
     std::int64_t population;
     const char* name;
@@ -27,6 +28,7 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
       {L"NAME LIKE 'A%'", L"ORDER BY POP", {3, 1}},
       {L"", L"ORDER BY FID DESC", {3, 2, 1, 0}},
       {L"POP = '7' OR NAME = 12", L"ORDER BY FID", {2, 3}},
+      {L"POP / HA < 1 AND POP / HA > 0.6", L"ORDER BY POP / HA", {3, 1}},  // 9 by 10, and 7 by 10
       {L"Towns.POP = 7 OR \"towns.dbf\".NAME = 'b'", L"ORDER BY towns.FID", {0, 3}},
   };
   for (const auto& each : cases) {
@@ -38,7 +40,9 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
       const auto cellOf = [&](std::int32_t field) {
         return field == 0   ? Cell::of(id)
                : field == 1 ? Cell::of(rows[id].population)
-                            : Cell::text(rows[id].name);
+               : field == 2
+                   ? Cell::text(rows[id].name)
+                   : Cell::of(std::int64_t{10});  // as files have whole numbers, whatever their field is
       };
       if (filter.passes(id, cellOf)) filter.note(id, cellOf);
     }

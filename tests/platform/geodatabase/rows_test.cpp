@@ -132,6 +132,8 @@ TEST_P(Rows, ChangeThroughUpdateCursorsAndByThemselves) {
   EXPECT_OK(row->Store());
   EXPECT_EQ(valuesOf(table.get(), L"NUM"), "0 2 30");
   EXPECT_OK(row->Delete());
+  EXPECT_OK(setValue(row.get(), L"NUM", Variant(31)));
+  EXPECT_LT(row->Store(), 0) << "it would be there again";
   EXPECT_LT(table->GetRow(4, row.out()), 0);
   EXPECT_EQ(count(table.get()), 2);
 }

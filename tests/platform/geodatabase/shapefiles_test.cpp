@@ -86,6 +86,13 @@ TEST_F(Shapefiles, AreReadAndWrittenInTheirEncoding) {
                 .find("\xDC"
                       "bel"),
             std::string::npos);
+
+  // Hebrew letters may have a sign upon them that comes behind.
+  std::ofstream(folder.path() / "towns.csv") << "NAME,NUM\nירושלים,1\n";
+  answerOf("cd " + folder.path().string() + " && ogr2ogr -f 'ESRI Shapefile' -lco ENCODING=CP1255 hebrew.dbf towns.csv");
+  const auto towns = open(L"hebrew");
+  EXPECT_OK(insert(towns.get(), {{L"NAME", Variant(L"אילת")}}));
+  EXPECT_EQ(count(towns.get(), where(L"NAME IN ('ירושלים', 'אילת')").get()), 2);
 }
 
 // One encoding has many names, and whoever copies texts in an unknown one hears of it.
