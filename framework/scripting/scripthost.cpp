@@ -9,6 +9,7 @@
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/python.h"
 #include "framework/tools/toolrun.h"
+#include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
@@ -289,15 +290,14 @@ HRESULT ScriptHost::findProperty(IUnknown* described, const wchar_t* property, V
     RETURN_IF_FAILED(name->Open(data.out()));
     return Variant(testSchemaLock(data.get())).copyTo(value);
   }
-  // A table that travels leaves its indexes behind.
-  ComPtr<IDataElement> whole;
-  const auto element = query<IDataElement>(described);
-  if (element && String(property).CompareNoCase(L"Indexes") == 0) {
-    BString path;
-    element->get_CatalogPath(path.out());
-    utilities_->MakeDataElement(path, nullptr, whole.out());
-  }
-  return describeData(whole ? query<IUnknown>(whole).get() : described, property, value);
+  const HRESULT hr = describeData(described, property, value);
+  const auto travelled = query<IGPValue>(described);
+  if (hr != S_OK || !travelled || String(property).CompareNoCase(L"Indexes") != 0) return hr;
+  // A table that travels leaves them behind, also within a layer.
+  ComPtr<IUnknown> data;
+  utilities_->OpenDataset(travelled.get(), data.out());
+  const auto whole = elementOfData(data.get());
+  return whole ? describeData(whole.get(), property, value) : hr;
 }
 
 // A list goes as its objects, one after the other.

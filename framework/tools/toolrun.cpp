@@ -27,6 +27,7 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/descriptions.h"
+#include "platform/gp/runningsettings.h"
 #include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
@@ -163,9 +164,10 @@ HRESULT fillParameters(IGPTool* tool, std::span<const Variant> values, IGPMessag
 // What a run finds around it, from the binding of its values to its end.
 struct Surroundings {
   Surroundings(IGPEnvironmentManager* environments, IGPMessages* messages)
-      : workspace(environments), running(messages) {}
+      : workspace(environments), settings(environments), running(messages) {}
   KeptWorkspaces kept;
   WorkspaceOfRun workspace;
+  RunningSettings settings;
   RunningMessages running;
   std::optional<ChosenTransformations> transformations;
 };

@@ -234,6 +234,21 @@ Object read(const std::string& text) {
                                                                                                : Object();
 }
 
+// What a text says at its end of its place in the register; 0 for nothing.
+std::int32_t codeAtEnd(const std::string& definition) {
+  constexpr std::string_view kCode = ",ID[\"EPSG\",";
+  const std::size_t at = definition.rfind(kCode);
+  if (at == definition.npos || definition.find("]]", at) != definition.size() - 2) return 0;
+  return numberOf(definition.c_str() + at + kCode.size());
+}
+
+bool areEquivalent(const std::string& one, const std::string& other) {
+  const Object a(proj_create(context(), one.c_str())), b(proj_create(context(), other.c_str()));
+  return a && b &&
+         proj_is_equivalent_to_with_ctx(context(), a.get(), b.get(),
+                                        PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS) != 0;
+}
+
 double degrees(double value, const CoordinateSystem& system) {
   return value * system.unit() * 180 / std::numbers::pi;
 }
@@ -274,6 +289,12 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::fromText(const std::st
     if (system->authority_ == "EPSG" && system->wkt2_ != definition && definition.starts_with("PROJCRS[")) {
       const auto own = fromCode(system->code_);
       if (own && own->wkt2_ == definition) return own;
+    }
+    // Where the axes come in another order than in the register, as in texts of shapefiles, it forgets the code behind them.
+    if (const std::int32_t code = system->code_ == 0 ? codeAtEnd(definition) : 0; code != 0) {
+      const auto own = fromCode(code);
+      if (own && areEquivalent(own->wkt2_, definition))
+        system->authority_ = own->authority_, system->code_ = code, system->wkt2_ = definition;
     }
     if (shifted && hasOwnShift(shifted.get(), system->authority_ + ":" + std::to_string(system->code_))) {
       system->authority_.clear();
@@ -396,15 +417,6 @@ std::shared_ptr<const CoordinateSystem> CoordinateSystem::geographic() const {
         return base ? fromText(wktOf(base.get(), PJ_WKT2_2019)) : nullptr;
       });
 }
-
-namespace {
-bool areEquivalent(const std::string& one, const std::string& other) {
-  const Object a(proj_create(context(), one.c_str())), b(proj_create(context(), other.c_str()));
-  return a && b &&
-         proj_is_equivalent_to_with_ctx(context(), a.get(), b.get(),
-                                        PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS) != 0;
-}
-}  // namespace
 
 double CoordinateSystem::west() const { return isTurned() ? west_ : -std::numbers::pi / unit_; }
 

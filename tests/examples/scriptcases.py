@@ -196,6 +196,20 @@ def time_limits():
     print("left open:", tovask._calls.end_writer())
 
 
+def sorted_rows():
+    """They come as they were, whatever the script itself changes meanwhile."""
+    tovask.CopyFeatures_sample(CITIES, "in_memory/towns")
+    rows = tovask.SearchCursor("in_memory/towns", "", "", "name", "name A")
+    first = next(rows).name
+    tovask.DeleteFeatures_sample("in_memory/towns", "name > '%s'" % first)
+    print(1 + len(list(rows)) == count(CITIES), count_all("in_memory/towns"))
+
+
+def indexes_of_a_layer():
+    tovask.SelectByLocation_sample(CITIES, "INTERSECT", COUNTRIES)
+    print([[index.Name for index in tovask.ListIndexes(data)] for data in (CITIES, "cities")])
+
+
 def killed_host():
     rows = tovask.SearchCursor(CITIES)
     next(rows)

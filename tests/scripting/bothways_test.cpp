@@ -51,6 +51,17 @@ TEST_F(BothWays, ToolsGetWhatTheScriptGave) {
   EXPECT_HAS(told, "without progress in= place= system= mode=plain\n");
 }
 
+TEST_F(BothWays, ToolsCallOthersWithTheirSettings) {
+  const std::string told = run([&](Session& s) {
+    s.put(L"XYTolerance", L"3 Meters");
+    s.call(L"Within");
+    s.call(L"GetMessages");
+    s.call(L"XYTolerance");
+  });
+  EXPECT_HAS(told, "within 3 Meters\nthen 5 Meters\n");
+  EXPECT_HAS(told, "XYTolerance() = 8:3 Meters\n");
+}
+
 TEST_F(BothWays, TablesThatCannotBeReadSayWhy) {
   std::ofstream(toSystemPath(at(L"towns.csv"))) << "id,name\n1,M\xFCnchen\n";
   const std::string told = run([&](Session& s) {

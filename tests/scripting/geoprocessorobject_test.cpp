@@ -8,6 +8,7 @@
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
 #include "tests/scripting/fragiletool.h"
+#include "tests/scripting/script.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -96,6 +97,20 @@ class Make final : public Object<GPFunctionBase> {
   HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override { return S_OK; }
 };
 
+// Calls others by their names. What it sets there is its own.
+class Within final : public Object<GPFunctionBase> {
+ public:
+  Within() : Object(L"Within", kToolbox) {}
+  HRESULT get_ParameterInfo(IArray** out) override { return create<IArray>(CLSID_Array).copyTo(out); }
+  HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages* messages) override {
+    test::Script gp(create<IDispatch>(CLSID_GeoprocessorObject));
+    messages->AddMessage(L"within " + gp.get(L"XYTolerance").text());
+    gp.put(L"XYTolerance", L"5 Meters");
+    messages->AddMessage(L"then " + gp.get(L"XYTolerance").text());
+    return S_OK;
+  }
+};
+
 void throwIn(const std::string& operation) {
   if (operation == throwsIn) throw std::runtime_error("out of luck");
 }
@@ -126,6 +141,8 @@ class Toolbox final : public Object<IGPFunctionFactory> {
     *function = nullptr;
     if (String(name).CompareNoCase(L"Add") == 0) return ComPtr<IGPFunction>(make<Add>()).copyTo(function);
     if (String(name).CompareNoCase(L"Make") == 0) return ComPtr<IGPFunction>(make<Make>()).copyTo(function);
+    if (String(name).CompareNoCase(L"Within") == 0)
+      return ComPtr<IGPFunction>(make<Within>()).copyTo(function);
     if (String(name).CompareNoCase(L"Tell") == 0) return ComPtr<IGPFunction>(make<Tell>()).copyTo(function);
     return String(name).CompareNoCase(L"Fragile") == 0 ? ComPtr<IGPFunction>(make<Fragile>()).copyTo(function)
                                                        : S_FALSE;

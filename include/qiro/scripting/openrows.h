@@ -102,6 +102,7 @@ class OpenedRows final : public ScriptRows {
     EditBracket edits;
     std::vector<bool> asked;      // for each field, whether it is read; empty for all
     bool areChosenLater = false;  // with the first one that is wanted
+    bool areKept = false;         // all of them are read with that one, and come as they were then
     std::wstring warning;         // of the rows; empty for none
   };
   OpenedRows(RowsKind kind, Source source);
@@ -116,7 +117,7 @@ class OpenedRows final : public ScriptRows {
   bool needsClosing() const { return source_.transactions != nullptr; }
 
   // For hosts, which read ahead for their scripts: the row that came last, and those that are to come once more, as
-  // they are by then. One that others have deleted comes as it was. E_FAIL where rows have no ids.
+  // they are by then. One that others have deleted comes as it was, as sorted ones do. E_FAIL where rows have no ids.
   struct Row {
     std::int32_t id = 0;
     RowValues values;

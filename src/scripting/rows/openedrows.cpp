@@ -99,6 +99,7 @@ HRESULT OpenedRows::nextRow() {
   while (!again_.empty()) {
     Row row = std::move(again_.front());
     again_.pop_front();
+    if (source_.areKept) return gone_ = std::move(row), S_OK;
     const HRESULT hr = source_.table->GetRow(row.id, current_.out());
     if (hr != GDB_E_ROW_NOT_FOUND) return isAgain_ = true, endIfFailed(FAILED(hr) ? hr : requireToldFields());
     takeErrorText();

@@ -315,7 +315,8 @@ class Opening {
       return sorter->get_Rows(chosen.out());
     };
     rows.cursor = ComPtr<ICursor>(make<ChosenLater>(rows.cursor, sort));
-    return rows.areChosenLater = true, S_OK;
+    rows.areChosenLater = true, rows.areKept = !updates();
+    return S_OK;
   }
 
   static constexpr VARIANT_BOOL kRecycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
