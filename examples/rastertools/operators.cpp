@@ -12,6 +12,7 @@
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/featurecells.h"
 #include "platform/raster/rasterengine.h"
+#include "platform/text/numbers.h"
 #include "platform/text/told.h"
 #include "qiro/copying/spatialreferences.h"
 
@@ -39,6 +40,16 @@ void tellRepeated(IRaster* raster, const raster::Layout& analysis) {
   Losses::tell(L"its cells are not square. They are repeated to fill square ones, and count as often");
 }
 
+// Whole numbers stay whole, as zones and tables need them: who wants heights in metres multiplies the result, or unpacks first.
+void tellPacked(IRaster* raster) {
+  const Packing packed = packingOf(raster);
+  const auto dataset = query<IDataset>(told(raster, &IRaster::get_RasterDataset));
+  if ((packed.scale == 1 && packed.offset == 0) || !dataset) return;
+  const Losses input(std::wstring(told(dataset, &IDataset::get_Name).view()));
+  Losses::tell(L"its numbers are packed, with the scale " + ToString(packed.scale).str() +
+               L" and the offset " + ToString(packed.offset).str() + L", and are taken as they are stored");
+}
+
 }  // namespace
 
 raster::Layout layoutOf(IRasterAnalysisEnvironment* environment, rstPixelType type) {
@@ -58,6 +69,7 @@ BasicInputCells<Number>::BasicInputCells(IGeoDataset* input, IRasterAnalysisEnvi
   const auto properties = query<IRasterProps>(input);
   if (!raster || !properties) throw Failure{E_INVALIDARG, L"The input is no raster."};
   if (resampling == RSP_NearestNeighbor) tellRepeated(raster.get(), layoutOf(environment));
+  tellPacked(raster.get());
   check(GEOUTIL_MatchRasterPropsToSettings(raster.get(), environment, 1));
   check(raster->put_ResampleMethod(resampling));
   const raster::CellGrid grid = gridOf(environment);

@@ -28,7 +28,7 @@ double stretch(const raster::Layout& layout) {
 
 ComPtr<IGeoDataset> withoutSeam(IGeoDataset* surface) {
   const auto cells = cellsOf(surface), whole = raster::withoutSeam(cells);
-  return whole == cells ? surface : query<IGeoDataset>(rasterOf(whole));
+  return whole == cells ? surface : query<IGeoDataset>(rasterOf(whole, query<IRaster>(surface).get()));
 }
 
 }  // namespace

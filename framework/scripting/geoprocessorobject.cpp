@@ -4,12 +4,12 @@
 // tools. A name keeps the number that it was given while the object lives.
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptresult.h"
+#include "framework/tools/runningsettings.h"
 #include "platform/com/answer.h"
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/keptworkspaces.h"
-#include "platform/gp/runningsettings.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/text/errortext.h"
@@ -220,39 +220,6 @@ namespace {
 
 constexpr DISPID kFirstName = 1000;  // of settings and tools
 
-// What a tool calls by name has the tool's settings, whatever script the thread works for, and changes only its own.
-class SettingsWithinTool {
- public:
-  explicit SettingsWithinTool(IGPEnvironmentManager* ofTool) {
-    if (!ofTool) return;
-    own_.settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
-    own_.settings->putref_Parent(ofTool);
-  }
-
-  // Until its end they are the script's.
-  class Call {
-   public:
-    Call(SettingsWithinTool& settings, GpScriptBase& script) : settings_(settings), script_(script) {
-      exchange();
-      script_.ShareWorkspace();  // that of the calling thread
-    }
-    ~Call() { exchange(); }
-    Call(const Call&) = delete;
-    Call& operator=(const Call&) = delete;
-
-   private:
-    void exchange() {
-      if (isOfTool_) script_.Exchange(settings_.own_);
-    }
-    SettingsWithinTool& settings_;
-    GpScriptBase& script_;
-    const bool isOfTool_ = settings_.own_.settings != nullptr;
-  };
-
- private:
-  GpScriptBase::OfThread own_;
-};
-
 class GeoprocessorObject final : public Object<IDispatch> {
  public:
   HRESULT GetTypeInfoCount(UINT* count) override { return count ? (*count = 0, S_OK) : E_POINTER; }
@@ -284,7 +251,8 @@ class GeoprocessorObject final : public Object<IDispatch> {
     Arguments arguments;
     RETURN_IF_FAILED(takeArguments(params, arguments));
     takeErrorText();  // of an earlier call
-    const SettingsWithinTool::Call call(settings_, *script_);
+    const RunningSettings::ForCall ofTool(*script_);
+    script_->ShareWorkspace();  // that of the calling thread
     const bool isMember = id > 0 && static_cast<std::size_t>(id) <= std::size(kMembers);
     const bool isName = id >= kFirstName && id - kFirstName < names_.GetCount();
     if (!isMember && !isName) return DISP_E_MEMBERNOTFOUND;
@@ -365,7 +333,6 @@ class GeoprocessorObject final : public Object<IDispatch> {
   }
 
   ComPtr<GpScriptBase> script_ = GpScriptBase::GetGpScriptBase();
-  SettingsWithinTool settings_{RunningSettings::ofThread()};
   StringArray names_;
   RecentWorkspaces recent_;
   ComPtr<IWorkspace> listed_;

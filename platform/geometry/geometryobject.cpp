@@ -296,8 +296,17 @@ MeantShape::MeantShape(const Shape& shape, ISpatialReference* reference) : shape
   if (const auto system = coordinateSystemOf(reference)) mended_ = mendedAt180(shape, *system);
 }
 
+namespace {
+// A part of a line that has no length. Who reckons with shapes passes over it.
+bool hasLoosePoint(const Shape& shape) {
+  for (std::size_t part = 0; shape.dimension() == 1 && part < shape.parts.size(); ++part)
+    if (shape.partEnd(part) - shape.parts[part].start < 2) return true;
+  return false;
+}
+}  // namespace
+
 HRESULT GeometryObject::get_IsSimple(VARIANT_BOOL* simple) {
-  return answer([&] { return answerBool(isValidShape(*meant()), simple); });
+  return answer([&] { return answerBool(!hasLoosePoint(shape_) && isValidShape(*meant()), simple); });
 }
 
 HRESULT GeometryObject::Simplify() {

@@ -216,11 +216,6 @@ Shape boundaryOf(const Shape& shape) {
 
 bool isValidShape(const Shape& shape, std::wstring* reason) {
   if (shape.isEmpty() || shape.dimension() < 1) return true;
-  for (std::size_t part = 0; shape.dimension() == 1 && part < shape.parts.size(); ++part)
-    if (shape.partEnd(part) - shape.parts[part].start < 2) {
-      if (reason) *reason = L"A line has one point alone";
-      return false;
-    }
   try {
     const Geometry geometry = toGeos(shape);
     if (answer(GEOSisValid_r(engine(), geometry.get()))) return true;

@@ -435,6 +435,13 @@ bool hasCodes(IRaster* raster) {
          told(raster, &IRaster::get_AttributeTable);
 }
 
+Packing packingOf(IRaster* raster, std::int32_t band) {
+  const auto* const own = dynamic_cast<RasterObject*>(raster);
+  if (!own || hasCodes(raster)) return {};
+  const raster::BandMeaning meaning = meaningOf(own->extras(), band);
+  return {meaning.scale, meaning.offset};
+}
+
 bool showsStoredCells(IRaster* raster) {
   const auto* const own = dynamic_cast<RasterObject*>(raster);
   return own && own->showsStoredCells();

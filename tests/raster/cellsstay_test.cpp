@@ -260,6 +260,16 @@ TEST_F(RasterTools, FeaturesOverCellsLeaveTheLibraryAsItWas) {
   EXPECT_EQ(tool(L"Slope_raster", {L"dem.tif", L"slope.tif"}), S_OK) << messages;
 }
 
+TEST_F(RasterTools, TellThatNumbersArePacked) {
+  save(relief().get(), L"relief.tif", L"TIFF");
+  run("gdal_translate -q -a_scale 0.1 -a_offset 5 " + file("relief.tif") + " " + file("packed.tif"));
+  for (const auto& [input, isTold] : {std::pair(L"relief.tif", false), {L"packed.tif", true}}) {
+    ASSERT_EQ(tool(L"Slope_raster", {input, L"slope.tif"}), S_OK) << messages;
+    EXPECT_EQ(messages.find("packed, with the scale 0.1 and the offset 5") != messages.npos, isTold)
+        << messages;
+  }
+}
+
 TEST_F(RasterTools, WholeNumbersOf64BitsAreWhole) {
   save(relief().get(), L"relief.tif", L"TIFF");
   run("gdal_translate -q -ot Int16 -scale 0 200 0 3 " + file("relief.tif") + " " + file("short.tif"));

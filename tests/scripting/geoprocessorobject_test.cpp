@@ -97,7 +97,7 @@ class Make final : public Object<GPFunctionBase> {
   HRESULT Execute(IArray*, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override { return S_OK; }
 };
 
-// Calls others by their names. What it sets there is its own.
+// Calls others by their names, through an object for each part of its work. What it sets there is its own.
 class Within final : public Object<GPFunctionBase> {
  public:
   Within() : Object(L"Within", kToolbox) {}
@@ -106,7 +106,8 @@ class Within final : public Object<GPFunctionBase> {
     test::Script gp(create<IDispatch>(CLSID_GeoprocessorObject));
     messages->AddMessage(L"within " + gp.get(L"XYTolerance").text());
     gp.put(L"XYTolerance", L"5 Meters");
-    messages->AddMessage(L"then " + gp.get(L"XYTolerance").text());
+    test::Script other(create<IDispatch>(CLSID_GeoprocessorObject));
+    messages->AddMessage(L"then " + other.get(L"XYTolerance").text());
     return S_OK;
   }
 };

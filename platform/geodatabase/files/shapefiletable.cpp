@@ -502,6 +502,9 @@ void ShapefileTable::update(std::int64_t id, std::span<const std::int32_t> field
   const Changing change(*this);
   const auto row = static_cast<std::uint32_t>(id);
   if (id < 0 || id >= rows()) throw Failure{E_INVALIDARG, L"There is no such row in '" + name_ + L"'."};
+  if (parts_.attributes->isDeleted(row))
+    throw Failure{E_FAIL,
+                  L"The row " + std::to_wstring(id) + L" of '" + name_ + L"' does not exist any more."};
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const std::int32_t attribute = fields[i] - parts_.firstAttribute();
     if (attribute < 0 || !parts_.attributes->isTooNarrow(static_cast<std::size_t>(attribute), values[i]))

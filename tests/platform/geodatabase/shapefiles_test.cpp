@@ -87,9 +87,16 @@ TEST_F(Shapefiles, AreReadAndWrittenInTheirEncoding) {
                       "bel"),
             std::string::npos);
 
+  ComPtr<IRow> row;
+  ASSERT_OK(words->GetRow(0, row.out()));
+  EXPECT_OK(row->Delete());
+  EXPECT_OK(setValue(row.get(), L"Größe", Variant(L"fort")));
+  EXPECT_LT(row->Store(), 0) << "nobody would see it";
+
   // Hebrew letters may have a sign upon them that comes behind.
   std::ofstream(folder.path() / "towns.csv") << "NAME,NUM\nירושלים,1\n";
-  answerOf("cd " + folder.path().string() + " && ogr2ogr -f 'ESRI Shapefile' -lco ENCODING=CP1255 hebrew.dbf towns.csv");
+  answerOf("cd " + folder.path().string() +
+           " && ogr2ogr -f 'ESRI Shapefile' -lco ENCODING=CP1255 hebrew.dbf towns.csv");
   const auto towns = open(L"hebrew");
   EXPECT_OK(insert(towns.get(), {{L"NAME", Variant(L"אילת")}}));
   EXPECT_EQ(count(towns.get(), where(L"NAME IN ('ירושלים', 'אילת')").get()), 2);

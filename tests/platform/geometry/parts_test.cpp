@@ -60,6 +60,19 @@ TEST(Rings, SimplifyTurnsThemOneWay) {
   EXPECT_EQ(areaOf(simple), 65);
 }
 
+TEST(Lines, OfOnePointAreNone) {
+  Shape point(qiroGeometryPolyline);
+  point.beginPart();
+  point.add({1, 2});
+  const auto line = makeGeometry(point, spatialReferenceOf(3035).get());
+  VARIANT_BOOL isSimple = VARIANT_TRUE, isEmpty = VARIANT_FALSE;
+  EXPECT_EQ(query<ITopologicalOperator>(line)->get_IsSimple(&isSimple), S_OK);
+  EXPECT_FALSE(isSimple);
+  EXPECT_EQ(query<ITopologicalOperator>(line)->Simplify(), S_OK);
+  EXPECT_EQ(line->IsEmpty(&isEmpty), S_OK);
+  EXPECT_TRUE(isEmpty);
+}
+
 TEST(Vertices, AreWrittenThroughTheirEnumerator) {
   const auto line = geometry("MULTILINESTRING Z ((0 0 1, 1 1 nan), (2 2 nan, 3 3 4))");
   VARIANT_BOOL complete = VARIANT_TRUE;

@@ -167,12 +167,6 @@ TEST(Operations, AnInvalidPolygonNamesThePlaceAndCanBeRepaired) {
   const Shape repaired = simplified(bowtie);
   EXPECT_TRUE(isValidShape(repaired));
   EXPECT_DOUBLE_EQ(areaOf(repaired), 50);
-
-  Shape line(qiroGeometryPolyline);
-  line.beginPart();
-  line.add({1, 2});
-  EXPECT_FALSE(isValidShape(line));
-  EXPECT_TRUE(simplified(line).isEmpty());
 }
 
 // A text that was made of a shapefile's has its longitudes first.
