@@ -215,6 +215,9 @@ bool writeNew(const fs::path& target, std::string_view bytes, bool named) {
 
 // Not all systems know files without names, and not all folders take a second file.
 bool writeAt(const fs::path& place, std::string_view bytes) {
+  std::error_code missing;
+  if (fs::is_other(fs::status(place, missing)))  // a device, which a file would take the place of
+    return done(std::make_error_code(std::errc::invalid_argument));
   if (writeNew(place, bytes, false) || writeNew(place, bytes, true)) return true;
   return takesNoFile(place) &&
          done(writeInto(place, bytes.size(), [&](int file) { return writeAll(file, bytes); }));

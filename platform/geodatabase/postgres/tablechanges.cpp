@@ -18,8 +18,9 @@ std::string fillValue(const FieldInfo& field) {
     case qiroFieldTypeDate:
       return "'1899-12-30'";
     case qiroFieldTypeGUID:
-    case qiroFieldTypeGlobalID:
       return "'00000000-0000-0000-0000-000000000000'";
+    case qiroFieldTypeGlobalID:  // another one for each row
+      return "md5(random()::text || clock_timestamp()::text)::uuid";
     default:
       return field.type <= qiroFieldTypeDouble ? "'0'" : "''";
   }

@@ -55,6 +55,11 @@ std::string fillValue(const FieldInfo& field) {
   return isNumber ? "0" : field.type == qiroFieldTypeDate ? "'1899-12-30T00:00:00.000Z'" : "''";
 }
 
+// Another one for each row.
+constexpr char kNewId[] =
+    "'{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
+    "substr('89AB', 1 + abs(random() % 4), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}'";
+
 }  // namespace
 
 void GeoPackageTable::addField(const FieldInfo& field) {
@@ -71,6 +76,9 @@ void GeoPackageTable::addField(const FieldInfo& field) {
     std::string declaration = columnDeclaration(field, {});
     if (!field.nullable) declaration += " DEFAULT " + fillValue(field);
     store_->database().run("ALTER TABLE " + identifier(current->name) + " ADD COLUMN " + declaration);
+    if (field.type == qiroFieldTypeGlobalID)
+      store_->database().run("UPDATE " + identifier(current->name) + " SET " + identifier(field.name) +
+                             " = " + kNewId);
     forgetColumn(field.name);  // one of its name that others have deleted
     writeOwnFields(*store_, name_, {&field, 1});
   });

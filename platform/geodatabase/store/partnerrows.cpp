@@ -1,6 +1,7 @@
 #include "platform/geodatabase/store/partnerrows.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -32,7 +33,12 @@ class Key {
           setWhole(cell.integer);
         else if (cell.kind == Cell::Kind::text && mayBeCounted(cell.data))
           setText(cell.data);
-        else if (const auto number = cell.kind == Cell::Kind::real ? cell.real : numberIn(cell.data))
+        else if (cell.kind == Cell::Kind::real)
+          setReal(cell.real);
+        else if (const auto whole =
+                     numberIn<std::int64_t>(cell.data))  // with more digits than a real one has
+          setWhole(*whole);
+        else if (const auto number = numberIn(cell.data))
           setReal(*number);
         break;
       case KeyKind::moment:
@@ -55,13 +61,16 @@ class Key {
 
   bool isNull() const { return form_ == Form::none; }
   std::uint64_t hash() const {
-    std::uint64_t value = form_ == Form::text ? std::hash<std::string_view>()(text_) : number_;
+    std::uint64_t value = form_ == Form::text   ? std::hash<std::string_view>()(text_)
+                          : form_ == Form::none ? 0
+                                                : std::bit_cast<std::uint64_t>(real());
     value = (value ^ (value >> 30)) * 0xBF58476D1CE4E5B9;  // neighbours go far apart
     value = (value ^ (value >> 27)) * 0x94D049BB133111EB;
     return value ^ (value >> 31);
   }
   friend bool operator==(const Key& a, const Key& b) {
-    return a.form_ == b.form_ && a.number_ == b.number_ && a.text_ == b.text_;
+    if (a.form_ == b.form_) return a.number_ == b.number_ && a.text_ == b.text_;
+    return a.isNumber() && b.isNumber() && a.real() == b.real();
   }
 
  private:
@@ -69,10 +78,15 @@ class Key {
 
   void setWhole(std::int64_t value) { form_ = Form::whole, number_ = static_cast<std::uint64_t>(value); }
   void setReal(double value) {
-    if (std::fabs(value) < 9e15 && value == std::floor(value))
+    constexpr double kRounded = 0x1p53;  // from here on it may stand for several whole ones
+    if (std::fabs(value) < kRounded && value == std::floor(value))
       return setWhole(static_cast<std::int64_t>(value));
-    form_ = Form::real;
-    std::memcpy(&number_, &value, sizeof(value));
+    form_ = Form::real, number_ = std::bit_cast<std::uint64_t>(value);
+  }
+  bool isNumber() const { return form_ == Form::whole || form_ == Form::real; }
+  double real() const {
+    return form_ == Form::real ? std::bit_cast<double>(number_)
+                               : static_cast<double>(static_cast<std::int64_t>(number_));
   }
   void setText(std::string_view text) { form_ = Form::text, text_ = text; }
 

@@ -1,5 +1,6 @@
 // Names of fields and tables, checked against the rules of a workspace and corrected.
 #include <algorithm>
+#include <numeric>
 #include <set>
 
 #include "platform/com/createinstance.h"
@@ -82,13 +83,20 @@ class FieldChecker final : public Object<IFieldChecker> {
     if (fixed) *fixed = nullptr;
     return answer([&] {
       std::vector<store::FieldInfo> infos = infosOf(fields);
-      std::vector<ComPtr<IFieldError>> found;
+      std::vector<Correction> corrections;
+      for (const store::FieldInfo& info : infos)
+        corrections.push_back(corrected(info.name, rules_, fieldLimits()));
+      // Names that may stay come first: no other field gets one of them.
+      std::vector<std::size_t> order(infos.size());
+      std::iota(order.begin(), order.end(), 0);
+      std::ranges::stable_partition(order,
+                                    [&](std::size_t i) { return corrections[i].error == qiroNoFieldError; });
       std::set<String, LessNoCase> taken;
       const bool hasShapes =
           std::ranges::any_of(infos, [](const auto& info) { return info.type == qiroFieldTypeGeometry; });
       const std::vector<std::wstring>& own = hasShapes ? rules_.featureFields : rules_.rowFields;
-      for (std::size_t i = 0; i < infos.size(); ++i) {
-        Correction correction = corrected(infos[i].name, rules_, fieldLimits());
+      for (const std::size_t i : order) {
+        Correction& correction = corrections[i];
         const bool attribute = infos[i].type != qiroFieldTypeOID && infos[i].type != qiroFieldTypeGeometry;
         const auto isTaken = [&](const std::wstring& name) {
           return taken.contains(String(name)) ||
@@ -100,10 +108,14 @@ class FieldChecker final : public Object<IFieldChecker> {
           if (correction.error == qiroNoFieldError) correction.error = qiroDuplicatedFieldName;
         }
         taken.insert(String(correction.name));
-        if (correction.error == qiroNoFieldError) continue;
-        found.emplace_back(make<FieldError>(correction.error, static_cast<std::int32_t>(i)));
+      }
+      std::vector<ComPtr<IFieldError>> found;
+      for (std::size_t i = 0; i < infos.size(); ++i) {
+        const auto& [name, error] = corrections[i];
+        if (error == qiroNoFieldError) continue;
+        found.emplace_back(make<FieldError>(error, static_cast<std::int32_t>(i)));
         if (infos[i].alias.empty()) infos[i].alias = infos[i].name;  // the old name is still shown
-        infos[i].name = correction.name;
+        infos[i].name = name;
       }
       if (errors && !found.empty()) check(enumerate<IEnumFieldError>(std::move(found)).copyTo(errors));
       if (fixed) check(make<Fields>(infos).copyTo(fixed));

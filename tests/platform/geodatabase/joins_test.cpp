@@ -225,10 +225,9 @@ TEST_P(Joins, ShowRowsOfViewsAndOfTablesWithoutKeys) {
   }
 }
 
-// Folders tell letters apart.
-TEST(JoinsOfFiles, KnowNamesakesInFoldersThatDifferByLetterCase) {
-  TemporaryFolder folder;
-  const auto open = [&](const char* place, const char* text) {
+class JoinsOfFiles : public ::testing::Test {
+ protected:
+  ComPtr<ITable> open(const char* place, const char* text) const {
     const auto path = folder.path() / place;
     std::filesystem::create_directory(path);
     std::ofstream(path / "lots.csv") << text;
@@ -238,7 +237,20 @@ TEST(JoinsOfFiles, KnowNamesakesInFoldersThatDifferByLetterCase) {
                   ->OpenFromFile(path.wstring().c_str(), 0, texts.out()));
     EXPECT_OK(query<IFeatureWorkspace>(texts)->OpenTable(L"lots.csv", table.out()));
     return table;
-  };
+  }
+  const TemporaryFolder folder;
+};
+
+// A real number has fewer digits.
+TEST_F(JoinsOfFiles, FindWhatLongNumbersMean) {
+  const auto lots = open("city", "k,name\n123456789012345677,a\n123456789012345678,b\n"),
+             others = open("office", "k,owner\n123456789012345678,Ann\nnone,Bea\n");
+  const auto table = joined(lots.get(), related(others.get(), L"k", lots.get(), L"k").get());
+  EXPECT_EQ(valuesOf(table.get(), L"lots.csv_1.owner"), "- Ann");
+}
+
+// Folders tell letters apart.
+TEST_F(JoinsOfFiles, KnowNamesakesInFoldersThatDifferByLetterCase) {
   const auto lots = open("City", "k,name\n1,a\n2,b\n"), others = open("city", "k,owner\n2,Ann\n");
   const auto table = joined(lots.get(), related(others.get(), L"k", lots.get(), L"k").get());
   ComPtr<IName> name;

@@ -1,3 +1,6 @@
+#include <set>
+#include <sstream>
+
 #include "platform/com/clone.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/sqlsyntax.h"
@@ -143,6 +146,11 @@ TEST_P(Schema, ChangesFieldsAndIndexes) {
   ASSERT_OK(table->AddField(makeField(L"HEIGHT", qiroFieldTypeDouble, 0, false).get()));
   EXPECT_EQ(valuesOf(table.get(), L"HEIGHT"), "0 0 0 0 0");
   EXPECT_LT(table->AddField(makeField(L"height", qiroFieldTypeDouble).get()), 0);
+  ASSERT_OK(table->AddField(makeField(L"KEY", qiroFieldTypeGlobalID, 0, false).get()));
+  std::set<std::string> keys;
+  std::istringstream all(valuesOf(table.get(), L"KEY"));
+  for (std::string key; all >> key;) keys.insert(key);
+  EXPECT_EQ(keys.size(), 5u) << valuesOf(table.get(), L"KEY");
 
   const auto index = create<IIndexEdit>(CLSID_Index);
   index->put_Name(L"by_number");
@@ -348,7 +356,8 @@ TEST_P(Schema, ChecksNames) {
     const wchar_t* name;
     const char* fixed;
   } cases[] = {{L"POP", "POP"},        {L"pop", "pop_1"}, {L"2020", "F2020"}, {L"a b-c", "a_b_c"},
-               {L"Select", "Select_"}, {L"", "F"},        {L"f", "f_1"},      {L"M\u00fcll", "M?ll"}};
+               {L"Select", "Select_"}, {L"", "F_1"},      {L"f", "f"},        {L"M\u00fcll", "M?ll"},
+               {L"c d", "c_d_1"},      {L"c_d", "c_d"}};  // the name of another field stays that one's
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   for (const auto& each : cases) fields->AddField(makeField(each.name, qiroFieldTypeInteger).get());
   ComPtr<IFields> fixed;

@@ -33,6 +33,14 @@ TEST(Files, AreSavedTogetherOrNamed) {
   EXPECT_EQ(saveTogether({}), L"");
 }
 
+TEST(Files, TakeThePlaceOfNoDevice) {
+  const test::TemporaryFolder folder;
+  const std::wstring pipe = folder.file(L"pipe");
+  ASSERT_EQ(::mkfifo((folder.path() / "pipe").c_str(), 0600), 0);
+  EXPECT_FALSE(writeFileWhole(pipe, "new"));
+  EXPECT_TRUE(std::filesystem::is_fifo(folder.path() / "pipe"));
+}
+
 TEST(Files, CopyAndMoveRespectWhatStands) {
   const test::TemporaryFolder folder;
   const std::wstring a = folder.file(L"a"), b = folder.file(L"b");
