@@ -90,7 +90,8 @@ struct Reader {
 const std::vector<Reader>& allReaders() {
   static const std::vector<Reader> all = {
       {L"paths without a folder", {c_workspace}},
-      {L"outputs without a name of their own", {c_scratchWorkspace, c_scratchFolder, c_scratchGDB}},
+      {L"outputs without a name of their own", {c_scratchWorkspace}},
+      {L"scripts and services, for what they need for a while", {c_scratchFolder, c_scratchGDB}},
       {L"scripts: where their toolbox lies", {c_packageWorkspace}},
       {L"copies, overlays, Near, raster tools",
        {c_extent, c_outputCoordinateSystem, c_geographicTransformations}},

@@ -22,7 +22,7 @@ constexpr TypeMember kMembers[] = {
     getterOf<&IScriptResult::get_Value>(L"ReturnValue", DISPID_VALUE)
         .says(L"The output; of several outputs one text with \"; \" between them."),
     getterOf<&IScriptResult::get_ResultStatus>(L"Status", 1)
-        .says(L"0 after success, else the code of the failure."),
+        .says(L"0 after success, 1 where the tool has warned, else the code of the failure."),
     methodOf<&IScriptResult::GetMessages>(L"GetMessages", 2).says(L"The messages of the run."),
     getterOf<&IScriptResult::get_OutputCount>(L"OutputCount", 3).says(L"How many outputs there are."),
     methodOf<&IScriptResult::GetOutput>(L"GetOutput", 4)
