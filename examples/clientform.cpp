@@ -14,10 +14,16 @@ using namespace qiro;
 
 namespace {
 
+// The rest of a condition behind it would not count.
+std::wstring withoutZero(std::wstring text) {
+  if (text.find(L'\0') != text.npos) throw Failure{E_INVALIDARG, L"A text cannot hold the character 0."};
+  return text;
+}
+
 // What JSON has for the input of that name. `text`: of what is no list, and no truth.
 Sent sentOf(const Variant& value, const BString& name, const std::function<std::wstring()>& text) {
   if (value.vt == VT_BOOL) return {value.boolVal ? L"true" : L"false"};
-  if (!value.isObject()) return {text()};
+  if (!value.isObject()) return {withoutZero(text())};
   const auto list = query<IJSONArray>(value.punkVal);
   if (!list)
     throw Failure{E_INVALIDARG,
@@ -54,7 +60,7 @@ Form formOf(IJSONObject& object) {
 
 // Browsers send a choice of several as "names=Egypt&names=Kenya".
 void add(Form& form, const std::string& name, const std::string& value) {
-  Sent sent{fromUtf8(value)};
+  Sent sent{withoutZero(fromUtf8(value))};
   const auto [known, isNew] = form.try_emplace(name, sent);
   if (isNew) return;
   if (!known->second.isList) known->second = Sent{.text = {}, .members = {known->second}, .isList = true};

@@ -81,7 +81,8 @@ std::wstring withoutFolders(std::wstring_view words) {
 }  // namespace
 
 std::wstring toldToClient(std::wstring_view words) {
-  String told(withoutSource(words, Places::leave));
+  constexpr std::size_t kLongest = 10'000;  // what he has sent himself may be as long as he likes
+  String told(withoutSource(words.substr(0, kLongest), Places::leave));
   told.Replace(L"file:///", L"/");  // addresses of files
   return withoutFolders(told.view());
 }

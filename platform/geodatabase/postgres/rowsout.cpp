@@ -211,7 +211,8 @@ class Reader final : public RowReader, public OpenRows {
     if (!value.data()) return {};
     const Form form = schema_->columns[at].form;
     const Cell cell = cellOf(value, form, schema_->shapeForm, buffers_[at]);
-    if (form == Form::decimal && Losses::areHeard() && !keepsDigits(value, cell.real))
+    const double number = cell.kind == Cell::Kind::integer ? static_cast<double>(cell.integer) : cell.real;
+    if (!schema_->columns[at].isExact && Losses::areHeard() && !keepsDigits(value, number))
       Losses::count(schema_->info.fields[at].name, L"rounded to the digits of a double");
     if (!cell.isNull() && Losses::areHeard() && hasMicroseconds(value, form))
       Losses::count(schema_->info.fields[at].name, L"rounded to milliseconds");

@@ -25,12 +25,12 @@ std::string unlessSameMoment(const ServerColumn& column, const std::string& valu
 }
 
 std::string unlessSameValue(const ServerColumn& column, const std::string& value) {
-  const bool isNumber = column.form == Form::int8 || column.form == Form::decimal;
   if (column.form == Form::zoned) return unlessSameMoment(column, value);
-  if (!isNumber && column.form != Form::moment) return column.fromSent(value);
+  if (column.isExact && column.form != Form::moment) return column.fromSent(value);
   const std::string old = "changed." + column.name;
   const auto asRead = [&](const std::string& each) {
-    return isNumber ? each + "::pg_catalog.float8" : "pg_catalog.date_trunc('milliseconds', " + each + ")";
+    return !column.isExact ? each + "::pg_catalog.float8"
+                           : "pg_catalog.date_trunc('milliseconds', " + each + ")";
   };
   return "CASE WHEN " + asRead(column.asSent(old)) + " OPERATOR(pg_catalog.=) " + asRead(value) + " THEN " +
          old + " ELSE " + column.fromSent(value) + " END";

@@ -55,9 +55,10 @@ void ServerTable::addField(const FieldInfo& field) {
     const std::string alter = "ALTER TABLE " + current.name.quoted();
     const std::string add = alter + " ADD COLUMN " + columnDeclaration(connection.postgis(), field, {}, 0);
     // The default is for the rows that are there: new ones need a value of their own.
-    connection.run(field.nullable ? add
-                                  : add + " DEFAULT " + fillValue(field) + "; " + alter + " ALTER COLUMN " +
-                                        identifier(field.name) + " DROP DEFAULT");
+    const bool isFilled = !field.nullable || field.type == qiroFieldTypeGlobalID;
+    connection.run(!isFilled ? add
+                             : add + " DEFAULT " + fillValue(field) + "; " + alter + " ALTER COLUMN " +
+                                   identifier(field.name) + " DROP DEFAULT");
     TableInfo info = current.info;
     info.fields.push_back(field);
     writeOwnSchema(connection, store_->names(), store_->references(), current.name, info);

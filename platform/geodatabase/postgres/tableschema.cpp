@@ -105,6 +105,13 @@ std::optional<int> decimalsOf(std::string_view type, std::int64_t modifier) {
   return static_cast<int>((((modifier - head) & bits) ^ sign) - sign);
 }
 
+// Long numbers of "numeric(18,0)", as parcels have them, are whole and have room in 64 bits.
+bool isLongWhole(std::string_view type, std::int64_t modifier) {
+  constexpr std::int64_t longerThanInt = 9, longest = 18;
+  const std::int64_t digits = modifier >> 16;
+  return decimalsOf(type, modifier) == 0 && digits > longerThanInt && digits <= longest;
+}
+
 ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   ServerColumn column;
   field.name = row.text(0);
@@ -112,6 +119,8 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   column.form = readColumnType(row.bytes(1), static_cast<std::int32_t>(row.integer(2)), field);
   column.sent = sentTypeOf(row.bytes(1));
   column.decimals = decimalsOf(row.bytes(1), row.integer(2));
+  if (isLongWhole(row.bytes(1), row.integer(2))) field.column = ColumnKind::bigInteger;
+  column.isExact = column.form != Form::decimal || field.column == ColumnKind::bigInteger;
   column.isWritten = !row.truth(4);
   field.computed = !column.isWritten;
   column.sequence = row.utf8(6);

@@ -21,6 +21,7 @@ struct ServerColumn {
   int number = 0;        // among the table's columns, also those that were dropped
   Form form = Form::text;
   std::optional<int> decimals;  // of numeric(8,2): the server rounds what has more
+  bool isExact = true;          // else values are read with fewer digits than the server has
   bool isWritten = true;        // else the server computes it
   bool mayFill = true;          // the user, in new rows
   bool mayRead = true;          // the user

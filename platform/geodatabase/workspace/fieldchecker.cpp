@@ -1,6 +1,5 @@
 // Names of fields and tables, checked against the rules of a workspace and corrected.
 #include <algorithm>
-#include <numeric>
 #include <set>
 
 #include "platform/com/createinstance.h"
@@ -86,22 +85,26 @@ class FieldChecker final : public Object<IFieldChecker> {
       std::vector<Correction> corrections;
       for (const store::FieldInfo& info : infos)
         corrections.push_back(corrected(info.name, rules_, fieldLimits()));
-      // Names that may stay come first: no other field gets one of them.
-      std::vector<std::size_t> order(infos.size());
-      std::iota(order.begin(), order.end(), 0);
-      std::ranges::stable_partition(order,
-                                    [&](std::size_t i) { return corrections[i].error == qiroNoFieldError; });
       std::set<String, LessNoCase> taken;
       const bool hasShapes =
           std::ranges::any_of(infos, [](const auto& info) { return info.type == qiroFieldTypeGeometry; });
       const std::vector<std::wstring>& own = hasShapes ? rules_.featureFields : rules_.rowFields;
-      for (const std::size_t i : order) {
+      const auto isOfStore = [&](std::size_t i, const std::wstring& name) {
+        const bool isAttribute = infos[i].type != qiroFieldTypeOID && infos[i].type != qiroFieldTypeGeometry;
+        return isAttribute &&
+               std::ranges::any_of(own, [&](const auto& each) { return equalNoCase(each, name); });
+      };
+      // Names that may stay come first: no other field gets one of them.
+      std::vector<std::size_t> renamed;
+      for (std::size_t i = 0; i < infos.size(); ++i) {
+        const auto& [name, error] = corrections[i];
+        if (error != qiroNoFieldError || isOfStore(i, name) || !taken.insert(String(name)).second)
+          renamed.push_back(i);
+      }
+      for (const std::size_t i : renamed) {
         Correction& correction = corrections[i];
-        const bool attribute = infos[i].type != qiroFieldTypeOID && infos[i].type != qiroFieldTypeGeometry;
         const auto isTaken = [&](const std::wstring& name) {
-          return taken.contains(String(name)) ||
-                 (attribute &&
-                  std::ranges::any_of(own, [&](const auto& each) { return equalNoCase(each, name); }));
+          return taken.contains(String(name)) || isOfStore(i, name);
         };
         if (isTaken(correction.name)) {
           correction.name = freeName(correction.name, isTaken);

@@ -225,6 +225,30 @@ TEST_P(Joins, ShowRowsOfViewsAndOfTablesWithoutKeys) {
   }
 }
 
+// A real number has fewer digits than the keys of parcels.
+TEST_P(Joins, KeepTheDigitsOfLongNumbers) {
+  if (!onServer) GTEST_SKIP() << "files have no such type";
+  ASSERT_EQ(
+      ask("CREATE TABLE parcels (id serial PRIMARY KEY, flst numeric(18,0), big bigint, n int); CREATE TABLE "
+          "owned (id serial PRIMARY KEY, flst numeric(18,0), owner text); "
+          "INSERT INTO parcels (flst, big) SELECT k, k FROM generate_series(120345678900000001, "
+          "120345678900000002) k; INSERT INTO owned (flst, owner) VALUES (120345678900000002, 'Ann')"),
+      "");
+  ComPtr<ITable> parcels, owned;
+  ASSERT_OK(features->OpenTable(L"parcels", parcels.out()));
+  ASSERT_OK(features->OpenTable(L"owned", owned.out()));
+  const auto table = joined(parcels.get(), related(owned.get(), L"flst", parcels.get(), L"flst").get());
+  EXPECT_EQ(valuesOf(table.get(), field(L"owned", L"owner").c_str()), "- Ann");
+
+  ComPtr<IRow> row;
+  ASSERT_OK(parcels->GetRow(1, row.out()));
+  for (const wchar_t* const key : {L"flst", L"big"})
+    ASSERT_OK(setValue(row.get(), key, Variant(L"120345678900000007")));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(5)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT flst, big, n FROM parcels WHERE id = 1"), "120345678900000007|120345678900000007|5");
+}
+
 class JoinsOfFiles : public ::testing::Test {
  protected:
   ComPtr<ITable> open(const char* place, const char* text) const {
