@@ -40,7 +40,8 @@ void tellRepeated(IRaster* raster, const raster::Layout& analysis) {
   Losses::tell(L"its cells are not square. They are repeated to fill square ones, and count as often");
 }
 
-// Whole numbers stay whole, as zones and tables need them: who wants heights in metres multiplies the result, or unpacks first.
+// Whole numbers stay whole, as zones and tables need them. Who wants heights in metres multiplies the result, or unpacks
+// them first.
 void tellPacked(IRaster* raster) {
   const Packing packed = packingOf(raster);
   const auto dataset = query<IDataset>(told(raster, &IRaster::get_RasterDataset));

@@ -14,7 +14,8 @@ RunningSettings::RunningSettings(IGPEnvironmentManager* environments)
     : environments_(environments), outer_(std::exchange(innermost, this)) {}
 RunningSettings::~RunningSettings() { innermost = outer_; }
 
-RunningSettings::ForCall::ForCall(GpScriptBase& script) : run_(innermost), script_(script) {
+RunningSettings::ForCall::ForCall(GpScriptBase& script)
+    : run_(innermost && innermost->environments_ ? innermost : nullptr), script_(script) {
   if (!run_) return;
   workspace_ = currentWorkspace();
   if (!run_->called_.settings) {

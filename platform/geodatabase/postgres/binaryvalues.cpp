@@ -364,8 +364,8 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
       constexpr std::int64_t kRounded = std::int64_t{1} << 53;
       std::int64_t whole = 0;
       const auto [end, error] = std::from_chars(bytes.data(), bytes.data() + bytes.size(), whole);
-      if (error == std::errc() && end == bytes.data() + bytes.size() && std::abs(whole) >= kRounded)
-        return Cell::of(whole);
+      const bool isWhole = error == std::errc() && end == bytes.data() + bytes.size();
+      if (isWhole && (whole <= -kRounded || whole >= kRounded)) return Cell::of(whole);
       double number = 0;
       const auto read = std::from_chars(bytes.data(), bytes.data() + bytes.size(), number);
       if (read.ec == std::errc::result_out_of_range) number = leadingNumber(fromUtf8(bytes).c_str());

@@ -20,7 +20,7 @@ std::string fillValue(const FieldInfo& field) {
     case qiroFieldTypeGUID:
       return "'00000000-0000-0000-0000-000000000000'";
     case qiroFieldTypeGlobalID:  // another one for each row
-      return "md5(random()::text || clock_timestamp()::text)::uuid";
+      return "pg_catalog.md5(pg_catalog.concat(pg_catalog.random(), pg_catalog.clock_timestamp()))::pg_catalog.uuid";
     default:
       return field.type <= qiroFieldTypeDouble ? "'0'" : "''";
   }

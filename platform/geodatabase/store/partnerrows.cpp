@@ -35,11 +35,8 @@ class Key {
           setText(cell.data);
         else if (cell.kind == Cell::Kind::real)
           setReal(cell.real);
-        else if (const auto whole =
-                     numberIn<std::int64_t>(cell.data))  // with more digits than a real one has
-          setWhole(*whole);
-        else if (const auto number = numberIn(cell.data))
-          setReal(*number);
+        else
+          setDigits(cell.data);
         break;
       case KeyKind::moment:
         if (const auto date = dateInCondition(cell.data)) setWhole(date->clock);
@@ -82,6 +79,13 @@ class Key {
     if (std::fabs(value) < kRounded && value == std::floor(value))
       return setWhole(static_cast<std::int64_t>(value));
     form_ = Form::real, number_ = std::bit_cast<std::uint64_t>(value);
+  }
+  // A whole number may have more digits than a real one.
+  void setDigits(std::string_view text) {
+    if (const auto whole = numberIn<std::int64_t>(text))
+      setWhole(*whole);
+    else if (const auto real = numberIn(text))
+      setReal(*real);
   }
   bool isNumber() const { return form_ == Form::whole || form_ == Form::real; }
   double real() const {
