@@ -40,9 +40,9 @@ constexpr const char* kForeignTable =
 TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
   runElsewhere(kForeignTable);
   ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();
-  expectTold({"'a b' is 'a_b'", "'a_b' is 'a_b_1'", "the rule that computes the field 'twice'"});
+  expectTold({"'a b' is 'a_b_1'", "the rule that computes the field 'twice'"});
   closeWorkspace();
-  EXPECT_EQ(askSqlite(file(), "SELECT n, code, a_b, a_b_1, twice, made FROM copy"),
+  EXPECT_EQ(askSqlite(file(), "SELECT n, code, a_b_1, a_b, twice, made FROM copy"),
             askSqlite(file(), "SELECT n, code, [a b], a_b, twice, made FROM t"));
   EXPECT_NE(askSqlite(file(), "SELECT sql FROM sqlite_schema WHERE type = 'index' AND tbl_name = 'copy'")
                 .find("WHERE"),
@@ -50,7 +50,7 @@ TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
   openWorkspace();
   // Once more: the fields are found under the names that they got.
   ASSERT_OK(copy(L"t", inCity(L"copy"), qiroCopyToTable)) << told();
-  EXPECT_EQ(ask("SELECT count(*) FROM copy WHERE a_b = 'x' AND a_b_1 = 'y'"), "2");
+  EXPECT_EQ(ask("SELECT count(*) FROM copy WHERE a_b_1 = 'x' AND a_b = 'y'"), "2");
 }
 
 TEST_F(ForeignCopies, GoIntoTablesThatWorkOutSomeFields) {
@@ -120,7 +120,7 @@ TEST_F(ForeignCopies, TellThatPointsInNamesOfFieldsAreGone) {
 TEST_F(ForeignCopies, InFilesTellTheValuesThatHaveNoPlaceThere) {
   runElsewhere(kForeignTable);
   ASSERT_OK(copy(L"t", folder.file(L"copy.dbf"), qiroCopyToTable)) << told();
-  expectTold({"1 value of 'n' was", "in row 2", "of 'a_b' was"});
+  expectTold({"1 value of 'n' was", "in row 2", "of 'a_b_1' was"});
 }
 
 TEST_F(ForeignCopies, InFilesTellThatDocumentsStayBehind) {
