@@ -413,6 +413,12 @@ TEST_F(AskedService, IsStoppedByNoRequest) {
   std::ofstream(form) << "in_features=africa.gpkg/countries&where=length(" << hex << ")>0";
   const std::string refused = sent("");
   EXPECT_NE(refused.find("many times as long"), std::string::npos) << refused;
+  std::ofstream(form) << "in_features=africa.gpkg/countries&where=landlocked=1%00 AND name='Mali'";
+  EXPECT_NE(sent("").find("cannot hold the character 0"), std::string::npos) << "the rest would not count";
+  std::string paths;
+  while (paths.size() < 4 << 20) paths += "'/a' ";
+  std::ofstream(form) << "in_features=" << paths;
+  EXPECT_NE(sent("").find("error"), std::string::npos) << "others wait as long";
 }
 
 }  // namespace

@@ -102,6 +102,21 @@ TEST_F(Shapefiles, AreReadAndWrittenInTheirEncoding) {
   EXPECT_EQ(count(towns.get(), where(L"NAME IN ('ירושלים', 'אילת')").get()), 2);
 }
 
+TEST_F(Shapefiles, TellWhoWritesARowWhatItsFieldsHaveNoRoomFor) {
+  std::ofstream(folder.path() / "prices.csv") << "PRICE,N\n1.25,1\n";
+  std::ofstream(folder.path() / "prices.csvt") << "Real(8.2),Integer\n";
+  answerOf("cd " + folder.path().string() + " && ogr2ogr -f 'ESRI Shapefile' prices.dbf prices.csv");
+  const auto prices = open(L"prices");
+  Tally changed;
+  for (const double price : {0.00456, 2.5}) {
+    const Losses::Counted here(changed);
+    EXPECT_OK(insert(prices.get(), {{L"PRICE", Variant(price)}}));
+  }
+  const auto told = changed.take();
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_EQ(narrow(told[0].field + L" " + told[0].clause), "PRICE 1 value of 'PRICE' was rounded");
+}
+
 // One encoding has many names, and whoever copies texts in an unknown one hears of it.
 TEST_F(Shapefiles, AreReadInEncodingsAsOthersNameThem) {
   std::ofstream(folder.path() / "towns.csv") << "NAME,NUM\nŁódź,1\n";
