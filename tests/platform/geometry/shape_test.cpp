@@ -169,18 +169,6 @@ TEST(Operations, AnInvalidPolygonNamesThePlaceAndCanBeRepaired) {
   EXPECT_DOUBLE_EQ(areaOf(repaired), 50);
 }
 
-// A text that was made of a shapefile's has its longitudes first.
-TEST(CoordinateSystems, KeepTheirCodeInTheirOwnTexts) {
-  const auto system = CoordinateSystem::fromText(
-      "GEOGCS[\"GCS_WGS_1984\",DATUM[\"D_WGS_1984\",SPHEROID[\"WGS_1984\",6378137.0,298.257223563]],"
-      "PRIMEM[\"Greenwich\",0.0],UNIT[\"Degree\",0.0174532925199433]]");
-  ASSERT_TRUE(system);
-  EXPECT_EQ(system->code(), 4326);
-  const auto again = CoordinateSystem::fromText(system->wkt2());
-  EXPECT_EQ(again->code(), 4326);
-  EXPECT_EQ(again->wkt2(), system->wkt2());
-}
-
 TEST(CoordinateSystems, ProjectWithLongitudeFirst) {
   const auto world = CoordinateSystem::fromCode(4326);
   const auto utm = CoordinateSystem::fromCode(32633);
@@ -202,6 +190,10 @@ TEST(CoordinateSystems, TextsOfOtherProgramsFindTheirCode) {
   ASSERT_TRUE(system);
   EXPECT_EQ(system->code(), 4326);
   EXPECT_TRUE(system->sameAs(*CoordinateSystem::fromCode(4326)));
+  // Its own text has longitudes first, too, and keeps the code.
+  const auto again = CoordinateSystem::fromText(system->wkt2());
+  EXPECT_EQ(again->code(), 4326);
+  EXPECT_EQ(again->wkt2(), system->wkt2());
 }
 
 }  // namespace
