@@ -121,11 +121,11 @@ std::shared_ptr<raster::CellSource> numbersWithoutHidden(IRaster* raster);
 bool hasWholeNumbers(IUnknown* raster);
 // Whether they are codes, which have no mean: a table of colours or of values says what they stand for.
 bool hasCodes(IRaster* raster);
-// What the numbers of a band stand for where a file packs them: 1750 by a scale of 0.1 is 175. Codes stand for themselves.
+// What numbers stand for where a file packs them: 1750 by a scale of 0.1 is 175. Codes stand for themselves.
 struct Packing {
   double scale = 1, offset = 0;
 };
-Packing packingOf(IRaster* raster, std::int32_t band = 0);
+Packing packingOf(IRaster* raster);  // of its first band
 // Whether a raster shows the cells of its dataset, all of them and as they are stored.
 bool showsStoredCells(IRaster* raster);
 // A raster whose cells are computed when they are read. `origin`, which may be null, is the raster that

@@ -435,10 +435,10 @@ bool hasCodes(IRaster* raster) {
          told(raster, &IRaster::get_AttributeTable);
 }
 
-Packing packingOf(IRaster* raster, std::int32_t band) {
+Packing packingOf(IRaster* raster) {
   const auto* const own = dynamic_cast<RasterObject*>(raster);
   if (!own || hasCodes(raster)) return {};
-  const raster::BandMeaning meaning = meaningOf(own->extras(), band);
+  const raster::BandMeaning meaning = meaningOf(own->extras(), 0);
   return {meaning.scale, meaning.offset};
 }
 

@@ -199,7 +199,6 @@ void colorMissing(GDALDatasetH target, const Layout& layout) {
 // itself, and for several where they say together what is missing.
 constexpr char kMissingTogether[] = "NODATA_VALUES";
 Dataset missingTogether(GDALDatasetH shown) {
-  Dataset result(GDALCreateCopy(GDALGetDriverByName("VRT"), "", shown, FALSE, nullptr, nullptr, nullptr));
   std::string values;
   for (int band = 1; band <= GDALGetRasterCount(shown); ++band) {
     int has = FALSE;
@@ -207,6 +206,7 @@ Dataset missingTogether(GDALDatasetH shown) {
     if (!has) return nullptr;
     values += (band == 1 ? "" : " ") + std::to_string(value);
   }
+  Dataset result(GDALCreateCopy(GDALGetDriverByName("VRT"), "", shown, FALSE, nullptr, nullptr, nullptr));
   GDALSetMetadataItem(result.get(), kMissingTogether, values.c_str(), nullptr);
   return result;
 }
