@@ -147,6 +147,9 @@ ComPtr<IGPValue> OfferedData::chosen(const String& text, IGPDataType* type, IGPD
 }
 
 ComPtr<IGPValue> OfferedData::found(const String& text, IGPDataType* type) const {
+  constexpr std::int32_t kLongest =
+      8192;  // twice as much as systems open: to take more apart would keep others waiting
+  if (text.GetLength() > kLongest) return nullptr;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   const String name = textOfPiece(text);
   ComPtr<IUnknown> layer;

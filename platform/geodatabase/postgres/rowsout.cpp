@@ -2,6 +2,7 @@
 // come.
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <set>
 
 #include "platform/com/losses.h"
@@ -211,6 +212,11 @@ class Reader final : public RowReader, public OpenRows {
     if (!value.data()) return {};
     const Form form = schema_->columns[at].form;
     const Cell cell = cellOf(value, form, schema_->shapeForm, buffers_[at]);
+    if (schema_->columns[at].isExact && form == Form::decimal && cell.kind == Cell::Kind::real &&
+        !std::isfinite(cell.real)) {
+      Losses::count(schema_->info.fields[at].name, L"no number, and left empty");
+      return {};
+    }
     const double number = cell.kind == Cell::Kind::integer ? static_cast<double>(cell.integer) : cell.real;
     if (!schema_->columns[at].isExact && Losses::areHeard() && !keepsDigits(value, number))
       Losses::count(schema_->info.fields[at].name, L"rounded to the digits of a double");

@@ -37,12 +37,16 @@ std::string unlessSameValue(const ServerColumn& column, const std::string& value
 }
 
 // The server's numbers and times are finer than ours, and its calendar goes on where ours ends: "infinity" comes as no
-// value. Whoever writes back what was read changes nothing.
+// value, and so does "NaN" where whole numbers stand. Whoever writes back what was read changes nothing.
 std::string unlessSame(const ServerColumn& column, const std::string& value) {
   const std::string given = unlessSameValue(column, value), old = "changed." + column.name;
-  if (column.form != Form::day && column.form != Form::moment && column.form != Form::zoned) return given;
-  return "CASE WHEN " + value + " IS NULL AND (" + old + " OPERATOR(pg_catalog.<) '0001-01-01' OR " + old +
-         " OPERATOR(pg_catalog.>=) '10000-01-01') THEN " + old + " ELSE " + given + " END";
+  const bool isDate = column.form == Form::day || column.form == Form::moment || column.form == Form::zoned,
+             isLongWhole = column.form == Form::decimal && column.isExact;
+  if (!isDate && !isLongWhole) return given;
+  const std::string isUnread = isDate ? old + " OPERATOR(pg_catalog.<) '0001-01-01' OR " + old +
+                                            " OPERATOR(pg_catalog.>=) '10000-01-01'"
+                                      : old + " OPERATOR(pg_catalog.=) 'NaN'";
+  return "CASE WHEN " + value + " IS NULL AND (" + isUnread + ") THEN " + old + " ELSE " + given + " END";
 }
 
 }  // namespace

@@ -22,6 +22,9 @@ bool mayBeCounted(std::string_view text) {
          text.find_first_not_of("0123456789.") == text.npos;
 }
 
+// From here on a real number may stand for several whole ones.
+constexpr std::int64_t kRounded = std::int64_t{1} << 53;
+
 // A key in the form in which it is compared: equal keys have the same, however they are stored.
 class Key {
  public:
@@ -75,8 +78,7 @@ class Key {
 
   void setWhole(std::int64_t value) { form_ = Form::whole, number_ = static_cast<std::uint64_t>(value); }
   void setReal(double value) {
-    constexpr double kRounded = 0x1p53;  // from here on it may stand for several whole ones
-    if (std::fabs(value) < kRounded && value == std::floor(value))
+    if (std::fabs(value) < static_cast<double>(kRounded) && value == std::floor(value))
       return setWhole(static_cast<std::int64_t>(value));
     form_ = Form::real, number_ = std::bit_cast<std::uint64_t>(value);
   }
@@ -113,6 +115,7 @@ std::wstring oneOf(const std::vector<Cell>& keys, const FieldInfo& field, KeyKin
     if (!isPlain || (kind == KeyKind::number && key.kind != Cell::Kind::integer) ||
         (kind == KeyKind::text && key.kind != Cell::Kind::text))
       return {};
+    if (kind == KeyKind::number && (key.integer <= -kRounded || key.integer >= kRounded)) return {};
     list += (list.empty() ? "" : ", ") +
             (kind == KeyKind::number ? std::to_string(key.integer) : literal(key.data));
   }

@@ -271,8 +271,7 @@ String catalogPathOf(IDataset* dataset) {
 RasterFilesRegistration::RasterFilesRegistration(const RasterFiles& files) { rasterFiles() = files; }
 
 Place Place::at(const String& words, const String& currentWorkspace, DataKind wanted) {
-  constexpr std::int32_t kLongest = 8192;  // twice as much as systems open
-  if (words.IsEmpty() || words.GetLength() > kLongest) return {};
+  if (words.IsEmpty()) return {};
   // Where a text leads does not change: each is taken apart once, however often a run asks. What lies there
   // is looked up anew.
   constexpr std::size_t kRemembered = 200;

@@ -247,6 +247,15 @@ TEST_P(Joins, KeepTheDigitsOfLongNumbers) {
   ASSERT_OK(setValue(row.get(), L"n", Variant(5)));
   ASSERT_OK(row->Store());
   EXPECT_EQ(ask("SELECT flst, big, n FROM parcels WHERE id = 1"), "120345678900000007|120345678900000007|5");
+
+  // What is no number is empty here, and stays there.
+  ASSERT_EQ(ask("UPDATE parcels SET flst = 'NaN' WHERE id = 2"), "");
+  ASSERT_OK(parcels->GetRow(2, row.out()));
+  EXPECT_TRUE(valueOf(row.get(), L"flst").isEmpty());
+  ASSERT_OK(setValue(row.get(), L"flst", valueOf(row.get(), L"flst")));
+  ASSERT_OK(setValue(row.get(), L"n", Variant(6)));
+  ASSERT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT flst, n FROM parcels WHERE id = 2"), "NaN|6");
 }
 
 class JoinsOfFiles : public ::testing::Test {
@@ -271,6 +280,31 @@ TEST_F(JoinsOfFiles, FindWhatLongNumbersMean) {
              others = open("office", "k,owner\n123456789012345678,Ann\nnone,Bea\n");
   const auto table = joined(lots.get(), related(others.get(), L"k", lots.get(), L"k").get());
   EXPECT_EQ(valuesOf(table.get(), L"lots.csv_1.owner"), "- Ann");
+}
+
+// A real number stands for several long ones, also when few rows are asked for.
+TEST_F(JoinsOfFiles, FindTheSamePartnersForFewRows) {
+  const auto lots = open("city", "k,name\n120345678900000001,a\n120345678900000002,b\n");
+  ComPtr<IWorkspace> file;
+  ComPtr<ITable> owners;
+  ComPtr<IRow> row;
+  const auto factory = create<IWorkspaceFactory>(CLSID_FileGeodatabaseWorkspaceFactory);
+  ASSERT_OK(factory->Create(folder.path().wstring().c_str(), L"own", nullptr, 0, nullptr));
+  ASSERT_OK(factory->OpenFromFile(folder.file(L"own.gdb").c_str(), 0, file.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(file)->CreateTable(
+      L"owners",
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), makeField(L"K", qiroFieldTypeDouble),
+                  makeField(L"OWNER", qiroFieldTypeString, 20)})
+          .get(),
+      nullptr, nullptr, L"", owners.out()));
+  ASSERT_OK(owners->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"K", Variant(120345678900000002.0)));
+  ASSERT_OK(setValue(row.get(), L"OWNER", Variant(L"Ann")));
+  ASSERT_OK(row->Store());
+  const auto table = joined(lots.get(), related(owners.get(), L"K", lots.get(), L"k").get());
+  EXPECT_EQ(valuesOf(table.get(), L"owners.OWNER"), "Ann Ann");
+  ASSERT_OK(table->GetRow(1, row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"owners.OWNER").text(), L"Ann");
 }
 
 // Folders tell letters apart.
