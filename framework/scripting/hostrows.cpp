@@ -49,12 +49,13 @@ bool HostRows::answer(PipeOperation operation) {
     if (found == cursors_.end()) return true;
     const auto rows = std::move(found->second.rows);
     cursors_.erase(found);
+    if (rows->kind().purpose == RowPurpose::update) noteChange();  // as the script does
     if (SUCCEEDED(rows->close())) return tellWarnings(*rows), takeErrorText(), true;
     return explain(E_FAIL, L"Rows that were written could not be kept."), true;
   }
   if (operation == PipeOperation::rowsAgain) {
     if (found == cursors_.end() || unseen > found->second.sent.size()) return false;
-    found->second.rows->comeAgain(std::span(found->second.sent).last(unseen));
+    found->second.rows->comeAgain(found->second.sent, unseen);
     return true;
   }
   if (found == cursors_.end()) return channel_.writeWord(kFailed);

@@ -197,12 +197,17 @@ def time_limits():
 
 
 def sorted_rows():
-    """They come as they were, whatever the script itself changes meanwhile."""
+    """Those that the script itself deletes meanwhile do not come, also where a host has read them ahead. But who deletes all
+    will write them anew."""
     tovask.CopyFeatures_sample(CITIES, "in_memory/towns")
     rows = tovask.SearchCursor("in_memory/towns", "", "", "name", "name A")
-    first = next(rows).name
-    tovask.DeleteFeatures_sample("in_memory/towns", "name > '%s'" % first)
-    print(1 + len(list(rows)) == count(CITIES), count_all("in_memory/towns"))
+    names = [next(rows).name for _ in range(5)]
+    tovask.DeleteFeatures_sample("in_memory/towns", "name > '%s'" % names[-1])
+    print(len(names) + len(list(rows)), count_all("in_memory/towns"))
+    rows = tovask.SearchCursor("in_memory/towns", "", "", "name", "name D")
+    names = [next(rows).name for _ in range(3)]
+    tovask.DeleteFeatures_sample("in_memory/towns")
+    print(len(names) + len(list(rows)), count_all("in_memory/towns"))
 
 
 def indexes_of_a_layer():

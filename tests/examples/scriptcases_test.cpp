@@ -111,7 +111,7 @@ constexpr Case kCases[] = {
      "refused: 'wide' is no value for the environment setting XYTolerance. Use a distance that is not below 0, like 10 Meters.\n"
      "2 Meters africa.gpkg ED50 to WGS 84 (1);OSGB36 to WGS 84 (1)\n"
      "refused: The setting 'XYTolerance' takes no bytes.\n"},
-    {"sorted_rows", "True 1\n"},
+    {"sorted_rows", "5 5\n5 0\n"},
     {"indexes_of_a_layer", "[['PK_fid'], ['PK_fid']]\n"},
     {"cleared_settings", "['COMPRESSION', 'Overviews', 'STATISTICS']\n"},
     {"interrupted_loops", "120\n"},

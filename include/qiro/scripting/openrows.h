@@ -102,7 +102,7 @@ class OpenedRows final : public ScriptRows {
     EditBracket edits;
     std::vector<bool> asked;      // for each field, whether it is read; empty for all
     bool areChosenLater = false;  // with the first one that is wanted
-    bool areKept = false;         // all of them are read with that one, and come as they were then
+    bool areKept = false;         // all of them are read with that one, and come so whatever others do
     std::wstring warning;         // of the rows; empty for none
   };
   OpenedRows(RowsKind kind, Source source);
@@ -125,7 +125,7 @@ class OpenedRows final : public ScriptRows {
   };
   HRESULT lastId(std::int32_t* id) const;
   std::uint32_t deletionsHere() const;
-  void comeAgain(std::span<Row> rows);
+  void comeAgain(std::span<Row> sent, std::size_t unseen);
 
  private:
   HRESULT nextRow();

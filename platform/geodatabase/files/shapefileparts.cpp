@@ -11,9 +11,18 @@
 namespace qiro::store {
 namespace {
 
-void drop(const std::wstring& base, std::initializer_list<const wchar_t*> endings) {
+// Its ending in small letters, or in capitals; empty where there is neither.
+std::wstring usualPartOf(const std::wstring& base, const wchar_t* ending) {
+  std::wstring part = base + ending;
+  if (isThere(part)) return part;
+  for (std::size_t i = base.size(); i < part.size(); ++i) part[i] = upperOf(part[i]);
+  return isThere(part) ? part : std::wstring();
+}
+
+void drop(const std::wstring& base, std::initializer_list<const wchar_t*> endings, bool inAnyLetters) {
   for (const wchar_t* ending : endings) {
-    if (const std::wstring part = partOf(base, ending); isThere(part)) DeleteFileW(part);
+    const std::wstring part = inAnyLetters ? partOf(base, ending) : usualPartOf(base, ending);
+    if (!part.empty() && isThere(part)) DeleteFileW(part);
   }
 }
 
@@ -27,11 +36,8 @@ bool isThere(const std::wstring& path) {
 }
 
 std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
+  if (std::wstring usual = usualPartOf(base, ending); !usual.empty()) return usual;
   const std::wstring part = base + ending;
-  if (isThere(part)) return part;
-  std::wstring capitals = part;
-  for (std::size_t i = base.size(); i < capitals.size(); ++i) capitals[i] = upperOf(capitals[i]);
-  if (isThere(capitals)) return capitals;
   const std::wstring_view kind = ending;
   if (kind == L".shp" || (kind == L".dbf" && !isThere(partOf(base, L".shp")))) return part;
   const std::filesystem::path found = toSystemPath(part);
@@ -39,7 +45,11 @@ std::wstring partOf(const std::wstring& base, const wchar_t* ending) {
   return isIt ? fromUtf8(found.string()) : part;
 }
 
-void dropShapeIndexes(const std::wstring& base) { drop(base, {L".sbn", L".sbx", L".qix"}); }
-void dropAttributeIndexes(const std::wstring& base) { drop(base, {L".idm", L".ind"}); }
+void dropShapeIndexes(const std::wstring& base, bool inAnyLetters) {
+  drop(base, {L".sbn", L".sbx", L".qix"}, inAnyLetters);
+}
+void dropAttributeIndexes(const std::wstring& base, bool inAnyLetters) {
+  drop(base, {L".idm", L".ind"}, inAnyLetters);
+}
 
 }  // namespace qiro::store

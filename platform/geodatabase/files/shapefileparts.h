@@ -11,8 +11,9 @@ bool isThere(const std::wstring& path);  // by its exact name
 // other letters are a table of their own as long as there are no shapes of this one.
 std::wstring partOf(const std::wstring& base, const wchar_t* ending);
 
-// Indexes that other programs have made and that no longer fit the rows. They would miss rows by them.
-void dropShapeIndexes(const std::wstring& base);
-void dropAttributeIndexes(const std::wstring& base);
+// Indexes that other programs have made and that no longer fit the rows. They would miss rows by them. To look for names in
+// any letters takes many questions, and the whole folder where it has changed: who writes row by row does so once.
+void dropShapeIndexes(const std::wstring& base, bool inAnyLetters = true);
+void dropAttributeIndexes(const std::wstring& base, bool inAnyLetters = true);
 
 }  // namespace qiro::store

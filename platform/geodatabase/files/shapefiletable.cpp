@@ -380,10 +380,12 @@ void ShapefileTable::refresh() {
 }
 
 void ShapefileTable::shapesChange() {
-  if (!std::exchange(shapeIndexesGone_, true)) dropShapeIndexes(base_);
+  if (!std::exchange(shapeIndexesGone_, true))
+    dropShapeIndexes(base_, !std::exchange(shapeIndexesSought_, true));
 }
 void ShapefileTable::attributesChange() {
-  if (!std::exchange(attributeIndexesGone_, true)) dropAttributeIndexes(base_);
+  if (!std::exchange(attributeIndexesGone_, true))
+    dropAttributeIndexes(base_, !std::exchange(attributeIndexesSought_, true));
 }
 
 std::unique_ptr<RowReader> ShapefileTable::read(const RowQuery& query) {

@@ -129,7 +129,8 @@ class ShapefileTable final : public TableStore,
   bool removed_ = false;                   // the files themselves
   bool shapesChanged_ = false;             // removed or replaced ones: the extent may have shrunk
   bool extentIsOld_ = false;
-  bool shapeIndexesGone_ = false, attributeIndexesGone_ = false;  // those of other programs
+  bool shapeIndexesGone_ = false, attributeIndexesGone_ = false;      // those of other programs
+  bool shapeIndexesSought_ = false, attributeIndexesSought_ = false;  // in any letters
 
   // Built for the second question about an area, and good while no shape changes.
   std::unique_ptr<RowBoxes> index_;

@@ -8,6 +8,9 @@ namespace qiro::store {
 
 void compareDays(const std::wstring& date, const Expression& column, const Expression& other, By by,
                  const ConditionWords& words) {
+  const bool isBlank =
+      other.kind == Expression::Kind::text && other.text.find_first_not_of(L' ') == other.text.npos;
+  if (isBlank) return;  // whoever compares with it asks whether there is a value
   const auto own = dayFormOf(toUtf8(date));
   const std::wstring has = words.written(column) + L" has dates like '" + date + L"' as texts";
   if (by == By::order && own && !own->hasOrder())

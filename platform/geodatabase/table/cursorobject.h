@@ -2,6 +2,7 @@
 // InsertCursor appends.
 #pragma once
 
+#include "platform/geodatabase/deletedmeanwhile.h"
 #include "platform/geodatabase/insertundo.h"
 #include "platform/geodatabase/newrows.h"
 #include "platform/geodatabase/table/search.h"
@@ -10,7 +11,7 @@
 
 namespace qiro {
 
-class ReadCursor final : public Object<ICursor, IFeatureCursor> {
+class ReadCursor final : public Object<ICursor, IFeatureCursor, ITakenRows> {
  public:
   ReadCursor(ComPtr<TableObject> table, Search search, bool recycling, bool updating);
   // Rows of the table that have been read before.
@@ -32,6 +33,8 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* id) override;
   HRESULT InsertFeature(IFeatureBuffer*, VARIANT* id) override { return InsertRow(nullptr, id); }
   HRESULT Flush() override;
+  bool IsDeleted(std::int64_t row) override;
+  void GoBackTo(std::int64_t row) override;
 
  private:
   template <class Row>
@@ -42,6 +45,7 @@ class ReadCursor final : public Object<ICursor, IFeatureCursor> {
 
   ComPtr<TableObject> table_;
   Search search_;
+  std::optional<DeletedMeanwhile> deleted_;  // where rows are only read
   std::unique_ptr<store::RowReader> reader_;
   ComPtr<RowObject> row_;
   UnkeptRows unkept_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/geodatabase/deletedmeanwhile.h"
 #include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/joinstore.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -9,10 +10,14 @@
 namespace qiro {
 namespace {
 
-// The rows of a join are those of its first table. Null where ids tell no order.
+// The rows of a join are those of its first table.
+store::TableStore& ownerOfRows(store::TableStore& table) {
+  const auto* const join = dynamic_cast<store::JoinStore*>(&table);
+  return join ? ownerOfRows(join->first()) : table;
+}
+// Null where ids tell no order.
 store::GrowingTable* growing(store::TableStore& table) {
-  if (const auto* const join = dynamic_cast<store::JoinStore*>(&table)) return growing(join->first());
-  return dynamic_cast<store::GrowingTable*>(&table);
+  return dynamic_cast<store::GrowingTable*>(&ownerOfRows(table));
 }
 std::optional<std::int64_t> lastRowOf(TableObject& table) {
   auto* const rows = growing(table.store());
@@ -38,7 +43,8 @@ std::size_t countOf(TableObject& table, const SortedIds& selected, std::size_t f
 }  // namespace
 
 store::DeletionCount& TableObject::countOf(KnownCount& known, bool isOfTable) {
-  if (!known) known = &store::deletionsIn(workspace_->store(), isOfTable ? info()->name : L"");
+  if (!known)
+    known = &store::deletionsIn(workspace_->store(), isOfTable ? ownerOfRows(*store_).info()->name : L"");
   return *known;
 }
 
@@ -76,6 +82,7 @@ std::size_t renewedOf(TableObject& table, const SortedIds& selected) {
 
 void removeRows(TableObject& table, std::span<const std::int64_t> ids) {
   if (!ids.empty()) ++table.ownDeletions();
+  DeletedMeanwhile::note(&table, ids);
   table.store().remove(ids);
 }
 

@@ -14,7 +14,10 @@ ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, bool recycling,
       updating_(updating),
       isAhead_(table_->workspace().store().server()) {
   search_.query.stable = updating;
-  if (updating) filling_ = fillingNowOf(*table_);
+  if (updating)
+    filling_ = fillingNowOf(*table_);
+  else
+    deleted_.emplace(table_.get(), isAhead_);
   reader_ = table_->store().read(search_.query);
   if (isAhead_) search_.requireFilling(*table_);
 }
@@ -25,7 +28,9 @@ ReadCursor::ReadCursor(ComPtr<TableObject> table, Search search, std::unique_ptr
       reader_(std::move(rows)),
       recycling_(false),
       updating_(false),
-      isAhead_(true) {}
+      isAhead_(true) {
+  deleted_.emplace(table_.get(), isAhead_);
+}
 
 ReadCursor::~ReadCursor() {
   letGo();
@@ -71,14 +76,24 @@ bool ReadCursor::goesOn() {
   return true;
 }
 
+// Readers take rows along, which come as they were whatever others do. What this process has deleted since does not come.
 bool ReadCursor::findNext() {
+  const auto isWanted = [&] {
+    return search_.passes(*reader_) && !(deleted_ && deleted_->has(reader_->id()));
+  };
   bool isFound = false;
   if (!updating_ || goesOn())
-    while ((isFound = reader_->next()) && !search_.passes(*reader_)) continue;
+    while ((isFound = reader_->next()) && !isWanted()) continue;
+  if (isFound && deleted_) deleted_->standAt(reader_->id());
   if (!isBegun_) search_.requireFilling(*table_);
   isBegun_ = true;
   if (!isFound && isRefilled_) RenewedRows::tell(search_.layout->info->name);
   return isFound;
+}
+
+bool ReadCursor::IsDeleted(std::int64_t row) { return deleted_ && deleted_->has(row); }
+void ReadCursor::GoBackTo(std::int64_t row) {
+  if (deleted_) deleted_->standAt(row);
 }
 
 template <class Row>

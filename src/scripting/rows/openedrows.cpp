@@ -5,6 +5,7 @@
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/deletedmeanwhile.h"
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/newrows.h"
@@ -78,7 +79,10 @@ HRESULT OpenedRows::lastId(std::int32_t* id) const {
   return current_ ? current_->get_OID(id) : E_FAIL;
 }
 std::uint32_t OpenedRows::deletionsHere() const { return ownDeletionsIn(source_.table.get()); }
-void OpenedRows::comeAgain(std::span<Row> rows) {
+void OpenedRows::comeAgain(std::span<Row> sent, std::size_t unseen) {
+  const auto taken = query<ITakenRows>(source_.cursor);
+  if (taken && unseen < sent.size()) taken->GoBackTo(sent[sent.size() - unseen - 1].id);
+  const std::span<Row> rows = sent.last(unseen);
   again_.insert(again_.begin(), std::move_iterator(rows.begin()), std::move_iterator(rows.end()));
 }
 
@@ -99,7 +103,14 @@ HRESULT OpenedRows::nextRow() {
   while (!again_.empty()) {
     Row row = std::move(again_.front());
     again_.pop_front();
-    if (source_.areKept) return gone_ = std::move(row), S_OK;
+    if (source_.areKept) {
+      bool isDeleted = false;
+      const auto taken = query<ITakenRows>(source_.cursor);
+      RETURN_IF_FAILED(endIfFailed(answer([&] { isDeleted = taken && taken->IsDeleted(row.id); })));
+      if (isDeleted) continue;
+      if (taken) taken->GoBackTo(row.id);
+      return gone_ = std::move(row), S_OK;
+    }
     const HRESULT hr = source_.table->GetRow(row.id, current_.out());
     if (hr != GDB_E_ROW_NOT_FOUND) return isAgain_ = true, endIfFailed(FAILED(hr) ? hr : requireToldFields());
     takeErrorText();

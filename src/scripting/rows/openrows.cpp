@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/conditiontime.h"
+#include "platform/geodatabase/deletedmeanwhile.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -69,7 +70,7 @@ HRESULT tellCode(IGPUtilities* utilities, Message code, HRESULT hr) {
 using OpenCursor = std::function<HRESULT(ICursor** cursor)>;
 
 // Chooses its rows with the first one that is wanted: others may write until then.
-class ChosenLater final : public Object<ICursor> {
+class ChosenLater final : public Object<ICursor, ITakenRows> {
  public:
   using Choose = std::function<HRESULT(ComPtr<ICursor>& rows)>;
 
@@ -92,6 +93,13 @@ class ChosenLater final : public Object<ICursor> {
   HRESULT DeleteRow() override { return rows_->DeleteRow(); }
   HRESULT InsertRow(IRowBuffer*, VARIANT*) override { return E_NOTIMPL; }
   HRESULT Flush() override { return rows_->Flush(); }
+  bool IsDeleted(std::int64_t row) override {
+    const auto taken = query<ITakenRows>(rows_);
+    return taken && taken->IsDeleted(row);
+  }
+  void GoBackTo(std::int64_t row) override {
+    if (const auto taken = query<ITakenRows>(rows_)) taken->GoBackTo(row);
+  }
 
  private:
   ComPtr<ICursor> rows_;
@@ -167,15 +175,16 @@ class Opening {
     return table_->get_Fields(kind_.fields.out());
   }
 
+  qiroWorkspaceType workspaceType() const {
+    const auto workspace = told(query<IDataset>(table_), &IDataset::get_Workspace);
+    return workspace ? told(workspace, &IWorkspace::get_Type) : qiroLocalDatabaseWorkspace;
+  }
+
   // A row that is written back needs more than the script asked for: in a folder of files its id and its
   // shape, elsewhere the measures that go with the shape.
   String fieldsToUpdate(String names) const {
-    ComPtr<IWorkspace> workspace;
-    qiroWorkspaceType type = qiroLocalDatabaseWorkspace;
     const String shape = shapeField();
-    if (const auto dataset = query<IDataset>(table_)) dataset->get_Workspace(workspace.out());
-    if (workspace) workspace->get_Type(&type);
-    if (type == qiroFileSystemWorkspace) {
+    if (workspaceType() == qiroFileSystemWorkspace) {
       addName(names, shape);
       addName(names, idField());
       return names;
@@ -257,6 +266,7 @@ class Opening {
     RETURN_IF_FAILED(updates() ? openToUpdate(filter_, rows.cursor.out()) : search(rows.cursor.out()));
     RETURN_IF_FAILED(answer([&] { rows.asked = fieldsRead(); }));
     if (isSorted) return sort(rows);
+    rows.areKept = !updates() && workspaceType() == qiroRemoteDatabaseWorkspace;
     rows.areChosenLater = updates() && joined_;
     if (rows.areChosenLater)
       rows.cursor = ComPtr<ICursor>(make<ChosenLater>(

@@ -5,6 +5,7 @@
 
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/transaction.h"
 #include "tests/support/sharedjobs.h"
 
 namespace qiro::test {
@@ -105,6 +106,14 @@ std::string behindRefresh(Jobs& jobs, ICursor& rows) {
   for (int i = 0; i < 2; ++i) EXPECT_OK(rows.NextRow(row.out()));
   jobs.elsewhere(refresh, 20);
   return go(rows);
+}
+// What comes behind the first row when the caller deletes another one, and others change theirs.
+std::string behindDeletion(Jobs& jobs, ICursor& rows, int number, const wchar_t* field = L"NUM") {
+  ComPtr<IRow> row;
+  EXPECT_OK(rows.NextRow(row.out()));
+  jobs.elsewhere(take, 1);
+  erase(jobs, number);
+  return go(rows, false, field);
 }
 
 std::string withTaken(Jobs& jobs, const std::string& met) { return met + ", " + jobs.left(L"VAL = 2"); }
@@ -242,6 +251,59 @@ const Case cases[] = {
        return go(*rows);
      },
      "11 10 9 8 7 6 5 4 3 2 1 0"},
+    {"what the caller deletes on the way does not come, whatever others write", allFiles | onServer,
+     [](Jobs& jobs) {
+       const std::string met = behindDeletion(jobs, *jobs.search(L""), 5);
+       return met + ", " + behindDeletion(jobs, *sorted(jobs), 6);
+     },
+     "1 2 3 4 6 7 8 9 10 11, 10 9 8 7 4 3 2 1 0"},
+    {"nor in a join", allFiles,
+     [](Jobs& jobs) { return behindDeletion(jobs, *searchJoined(jobs, L""), 5, L"jobs.NUM"); },
+     "1 2 3 4 6 7 8 9 10 11"},
+    {"but all that he has deleted with the row in his hands, as who writes them elsewhere",
+     allFiles | onServer,
+     [](Jobs& jobs) {
+       const auto rows = sorted(jobs);
+       ComPtr<IRow> row;
+       std::string met;
+       const auto deleteAt = [&](int number, const wchar_t* which) {
+         for (int at = -1; at != number; met += std::to_string(at) + " ") {
+           ASSERT_OK(rows->NextRow(row.out()));
+           at = valueOf(row.get(), L"NUM").integer();
+         }
+         EXPECT_OK(jobs.table()->DeleteSearchedRows(where(which).get()));
+       };
+       deleteAt(11, L"NUM > 7");
+       deleteAt(9, L"NUM = 6");  // which is gone itself by now
+       deleteAt(5, L"NUM IN (3, 4)");
+       return met + go(*rows) + ", " + jobs.left();
+     },
+     "11 10 9 8 7 6 5 2 1 0, 0 1 2 5 7"},
+    {"nor what he has not deleted in the end", geodatabase | onServer,
+     [](Jobs& jobs) {
+       const auto rows = sorted(jobs);
+       ComPtr<IRow> row;
+       EXPECT_OK(rows->NextRow(row.out()));
+       Transaction undone(jobs.workspace());
+       erase(jobs, 10), erase(jobs, 3);
+       EXPECT_OK(rows->NextRow(row.out()));
+       const std::string met = std::to_string(valueOf(row.get(), L"NUM").integer());
+       undone.undo();
+       erase(jobs, 5);
+       return met + ", " + go(*rows);
+     },
+     "9, 8 7 6 4 3 2 1 0"},
+    {"in order rows come as they were, also where the caller has changed them", allFiles,
+     [](Jobs& jobs) {
+       const auto rows = sorted(jobs);
+       ComPtr<IRow> row;
+       EXPECT_OK(rows->NextRow(row.out()));
+       jobs.set(L"NUM", 50, L"NUM = 5");
+       jobs.set(L"VAL", 1, L"NUM = 3");
+       jobs.elsewhere(erase, 3);
+       return go(*rows);
+     },
+     "10 9 8 7 6 5 4 3 2 1 0"},
     {"new rows follow their table, whatever has its old name", geodatabase,
      [](Jobs& jobs) {
        ComPtr<ICursor> rows;
