@@ -11,15 +11,19 @@
 #include "framework/tools/toolrun.h"
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/interrupt.h"
 #include "platform/os/pipe.h"
 #include "platform/os/threadfolder.h"
+#include "platform/os/withoutwaiting.h"
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/scripting/describedata.h"
@@ -102,6 +106,17 @@ class Interruption {
   std::atomic<bool> isThere_ = false;
 };
 
+// Closes what layers have open when no request comes for a while.
+void restUntilAsked(PipeChannel& script) {
+  constexpr std::chrono::milliseconds kSoon(200);
+  if (!areLayersOpen() || script.isAnsweredWithin(kSoon)) return;
+  do {
+    const WithoutWaiting hurry;
+    const KeptError quiet;
+    answer([] { letGoOfLayers(), KeptWorkspaces::rest(); });
+  } while (areLayersOpen() && !awaitWords(script.pipe(), kSoon));
+}
+
 }  // namespace
 
 ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptToolRun> run, Serves serves)
@@ -147,6 +162,7 @@ void ScriptHost::serveWith(std::shared_ptr<GivenLayers> layers) {
   const GivenLayers::Part given(layers_.get());
   layersOfProcesses().add(processBehind(channel_.pipe()), layers_);
   for (const auto parents = parents_; geoprocessor_ && utilities_ && parents_ == parents;) {
+    if (!run_) restUntilAsked(channel_);  // a tool keeps its inputs until it ends
     const auto operation = static_cast<PipeOperation>(channel_.readWord());
     // An answer to one request looks the same data up many times. It is sent when that is at rest again.
     std::optional<KeptWorkspaces> kept;

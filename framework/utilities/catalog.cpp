@@ -10,6 +10,7 @@
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/files.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 
@@ -69,8 +70,18 @@ bool isThere(const Place& place, bool mayBeNew) {
     if (place.lookedUp()) return true;
   } catch (const Failure& hindrance) {
     if (hindrance.code == E_LOCKED_BY_OTHERS) throw;
+    if (hindrance.code == STG_E_READFAULT || hindrance.code == E_ACCESSDENIED)
+      return false;  // nor will it open once more
   }
   return !mayBeNew && nameOfOtherOwner(place);
+}
+
+HRESULT lookForData(IUnknown* layer) {
+  const auto name = told(layer, &IDataLayer::get_DataSourceName);
+  ComPtr<IUnknown> data;
+  const HRESULT opened = name ? name->Open(data.out()) : S_FALSE;
+  if (opened == E_LOCKED_BY_OTHERS) return opened;
+  return takeErrorText(), data ? S_OK : S_FALSE;
 }
 
 HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer) {

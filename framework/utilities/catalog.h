@@ -25,9 +25,11 @@ ComPtr<IName> existingName(const String& path, const String& currentWorkspace = 
 // The same for who reads, or works on what is there: on a server the connection finds tables of other owners by
 // their short names, as in its own statements. What is to be made never takes the place of those.
 ComPtr<IName> meantName(const String& path, const String& currentWorkspace = {});
-// Whether either of them finds something. Throws where others have locked the geodatabase: scripts make what is not there,
-// and write over what they have not found.
+// Whether either of them finds something. Throws where others have locked the geodatabase, or its server lets nobody in
+// for now: scripts make what is not there, and write over what they have not found.
 bool isThere(const Place& place, bool mayBeNew);
+// For a layer whose data was not found: S_FALSE where it is gone, S_OK where it has come back, or the same reasons.
+HRESULT lookForData(IUnknown* layer);
 
 // Both refuse what a client has named and the service does not offer.
 HRESULT openedLayerFile(const String& path, ComPtr<ILayer>& layer);

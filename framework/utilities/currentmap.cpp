@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerkinds.h"
@@ -108,7 +109,8 @@ class Meant {
   bool isThis(const ComPtr<Item>& item, const String& name) {
     if (!hasName(item, name) || !shows(query<IUnknown>(item).get(), data_)) return false;
     const KeptError quiet;
-    if (told(item, &Item::get_Valid)) return true;
+    // Who uses data that is out of reach for now hears why.
+    if (told(item, &Item::get_Valid) || lookForData(query<IUnknown>(item).get()) != S_FALSE) return true;
     if (!withoutData_) withoutData_ = item;
     return false;
   }

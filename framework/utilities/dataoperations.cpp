@@ -159,8 +159,11 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   if (!plain) return S_OK;
   String path = textOf(plain.get());
   // A group needs no data of its own.
-  if (const auto own = layerObjectOf(plain.get()))
-    return answerBool(query<IGroupLayer>(own) || dataOf(own.get()), exists);
+  if (const auto own = layerObjectOf(plain.get())) {
+    if (query<IGroupLayer>(own) || dataOf(own.get())) return *exists = VARIANT_TRUE, S_OK;
+    const HRESULT looked = lookForData(own.get());
+    return FAILED(looked) ? looked : answerBool(looked == S_OK, exists);
+  }
   if (!query<IDataElement>(plain) && layerMeantBy(plain.get())) return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());
   if (!element) element = query<IDataElement>(told(plain, &IGPTableView::get_DETable));

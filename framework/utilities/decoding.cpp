@@ -127,11 +127,11 @@ HRESULT refuseForeign(IGPValue* value) {
 }
 
 template <class Value>
-void takeRows(Value* value, DecodedValue& decoded) {
+HRESULT takeRows(Value* value, DecodedValue& decoded) {
   BString where;
   value->get_WhereClause(where.out());
-  decoded.ids = selectedRowsOf(query<IGPValue>(value).get());
   decoded.where = where.c_str();
+  return answer([&] { decoded.ids = selectedRowsOf(query<IGPValue>(value).get()); });
 }
 
 // The layer knows when its rows were selected, and in which table. Values that come from another process have their ids
@@ -146,7 +146,8 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   RETURN_IF_FAILED(openedLayerFile(path, layer));
   const auto value = valueOfLayer(query<IUnknown>(layer).get());
   const String asked = decoded.where;  // by the value that names the file
-  if (const auto features = query<IGPFeatureLayer>(value)) takeRows(features.get(), decoded);
+  if (const auto features = query<IGPFeatureLayer>(value))
+    RETURN_IF_FAILED(takeRows(features.get(), decoded));
   if (decoded.where.IsEmpty())
     decoded.where = asked;
   else if (!asked.IsEmpty() && asked != decoded.where)
@@ -233,11 +234,11 @@ static HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decode
   ComPtr<IDataElement> data;
   String name = textOf(value.get());
   if (const auto layer = query<IGPFeatureLayer>(value)) {
-    takeRows(layer.get(), decoded);
+    RETURN_IF_FAILED(takeRows(layer.get(), decoded));
     query<IGPLayer>(value)->get_DataElement(data.out());
   } else if (const auto view = query<IGPTableView>(value)) {
     ComPtr<IDETable> table;
-    takeRows(view.get(), decoded);
+    RETURN_IF_FAILED(takeRows(view.get(), decoded));
     view->get_DETable(table.out());
     data = query<IDataElement>(table);
   } else if (const auto plain = query<IGPLayer>(value)) {

@@ -113,7 +113,9 @@ class DataLayer : public IDataLayer,
   }
   HRESULT ReplaceLinkedName(qiroDataLink link, std::int32_t index, IName* name) override {
     if (!name || index < 0) return E_INVALIDARG;
-    return source_.putLinkedName(link, static_cast<std::size_t>(index), name) ? S_OK : E_INVALIDARG;
+    return answer([&] {
+      return source_.putLinkedName(link, static_cast<std::size_t>(index), name) ? S_OK : E_INVALIDARG;
+    });
   }
 
   HRESULT get_BrowseName(BSTR* name) override { return this->get_Name(name); }

@@ -104,6 +104,14 @@ KeptSelection KeptSelection::ofItsOwn() const {
   return own;
 }
 
+// When rows were found in one table says nothing of those that have their ids in another one. What is gone stays so.
+KeptSelection KeptSelection::inOtherData() const {
+  KeptSelection other = ofItsOwn();
+  if (other.ids_ && !areReplaced(other.ids_.get()))
+    other.ids_ = make<FIDSet>(SortedIds(idsOf(other.ids_.get()).list()));
+  return other;
+}
+
 void KeptSelection::letGo(ITable& table) {
   const auto ids = this->ids();
   if (!ids) return;
@@ -451,9 +459,12 @@ bool LayerSource::putLinkedName(qiroDataLink link, std::size_t index, IName* nam
     *names[index] = name;
     now.shown.reset();
     if (link != qiroDataLinkOwn) return;
+    for (KeptSelection* const rows : {&now.selection, &now.definitionSelection}) {
+      rows->makeOn(now.table.get());  // it knows whether they are gone
+      *rows = rows->inOtherData();
+    }
     now.table.reset();
     now.recognises = nullptr;
-    now.selectAnew();
   });
   return isThere;
 }

@@ -34,10 +34,11 @@ class KeptSelection {
   ComPtr<ISelectionSet> makeOn(ITable* table);  // null for none, and while there is no table
   const ComPtr<ISelectionSet>& made() const { return selection_; }
 
-  KeptSelection ofItsOwn() const;  // its ids, for a copy of the layer or for other data
-  void letGo(ITable& table);       // the ids stay
-  void lose(ITable& now);          // the table was replaced meanwhile
-  ComPtr<IFIDSet> ids() const;     // a set of its own; null for none
+  KeptSelection ofItsOwn() const;     // its ids, for a copy of the layer
+  KeptSelection inOtherData() const;  // the rows that have the ids there
+  void letGo(ITable& table);          // the ids stay
+  void lose(ITable& now);             // the table was replaced meanwhile
+  ComPtr<IFIDSet> ids() const;        // a set of its own; null for none
 
   enum class Loss : std::uint8_t { none, ofSelection, ofRows };  // nothing is selected then, or no row
   HRESULT save(IStream* stream, Loss loss) const;

@@ -78,7 +78,7 @@ class SameRows {
   explicit SameRows(IUnknown* layer) : holder_(query<Holder>(layer)) {
     ComPtr<ISelectionSet> selection;
     if (holder_ && SUCCEEDED((holder_.get()->*Get)(selection.out())) && selection) {
-      rows_ = KeptSelection(selection.get()).ofItsOwn();
+      rows_ = KeptSelection(selection.get()).inOtherData();
       any_ = true;
     }
   }

@@ -8,6 +8,7 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/errortext.h"
 #include "platform/text/texttools.h"
 #include "qiro/scripting/schemalock.h"
@@ -81,10 +82,16 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {
   if (!exists) return E_POINTER;
+  const auto name = nameOfData(data, m_environmentManager.get());
   const bool isAnyKind = textOf(dataType).IsEmpty();
-  auto value = isAnyKind ? nameOfData(data, m_environmentManager.get()) : nullptr;
-  if (!value) value = valueOfArgument(data, dataType);
-  const HRESULT found = exist(value.get());
+  const auto value = name && isAnyKind ? name : valueOfArgument(data, dataType);
+  HRESULT found = exist(value.get());
+  // What others keep for themselves has no type for now: it is opened, which waits for them or tells of them.
+  if (!value && name && (found = exist(name.get())) == S_OK) {
+    ComPtr<IUnknown> opened;
+    found = m_utilities ? m_utilities->OpenDatasetFromPath(textOf(name.get()), opened.out()) : S_OK;
+    if (found != E_LOCKED_BY_OTHERS) takeErrorText(), found = exist(valueOfArgument(data, dataType).get());
+  }
   *exists = toVariantBool(found == S_OK);
   return FAILED(found) ? found : checkHost();
 }

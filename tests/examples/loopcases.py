@@ -413,9 +413,7 @@ def forked_pool(layer):
 
 
 def idle(place, other):
-    """Who stands idle keeps nobody from writing the data anew that he has looked at by name. A host keeps it open."""
-    if "GP_PIPE_NAME" in os.environ:
-        return
+    """Who stands idle keeps nobody from writing the data anew that he has looked at by name."""
     for look in finished_loop, left_with, changed_rows, described, listed_fields, forked_pool:
         data = place.make(look.__name__)
         tovask.SelectByLocation_sample(data, "INTERSECT", data)

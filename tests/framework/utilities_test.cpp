@@ -1,10 +1,14 @@
 #include <fstream>
 
+#include "framework/utilities/layervalue.h"
 #include "platform/carto/map.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/gp/layervalues.h"
+#include "platform/os/withoutwaiting.h"
+#include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -375,6 +379,25 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
     ASSERT_OK(utilities->FindMapLayer(name, found.out()));
     EXPECT_TRUE(isSameObject(found.get(), meant.get())) << test::narrow(name);
   }
+
+  // What somebody keeps for himself for now is not gone, and scripts would write over it.
+  const std::filesystem::path busy = folder.path() / "busy.gpkg", begun = folder.path() / "begun";
+  std::filesystem::copy_file(file(), busy);
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> other(
+      ::popen(("sqlite3 '" + busy.string() + "'").c_str(), "w"), ::pclose);
+  std::fprintf(other.get(), "BEGIN EXCLUSIVE;\n.shell touch '%s'\n", begun.c_str());
+  std::fflush(other.get());
+  ASSERT_TRUE(test::comesTrue([&] { return std::filesystem::exists(begun); }));
+  const WithoutWaiting hurry;
+  const Place inside = Place::at(folder.file(L"busy.gpkg/inside"), L"");
+  ASSERT_OK(query<IDataLayer>(lost)->put_DataSourceName(inside.newName(CLSID_FeatureClassName).get()));
+  ASSERT_OK(lost->put_Name(L"inside"));
+  ASSERT_OK(utilities->FindMapLayer(L"inside", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), lost.get()));
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  for (const auto& value :
+       {test::valueOf(L"GPString", inside.path().c_str()), valueOfLayer(query<IUnknown>(lost).get())})
+    EXPECT_EQ(utilities->Exists(value.get(), &exists), E_LOCKED_BY_OTHERS);
   maps->putref_Map(nullptr);
 }
 

@@ -227,10 +227,12 @@ class Program {
     if (order == "cannot store") store(1, false);
     if (order == "cannot tell") {
       const WithoutWaiting hurry;
-      Variant exists;
-      EXPECT_TRUE(FAILED(gp_.call(L"Exists", {cities().c_str()}, exists)));
-      EXPECT_NE(gp_.thrown().view().find(L"is being"), std::wstring_view::npos)
-          << narrow(gp_.thrown().view());
+      for (const wchar_t* const type : {L"", L"FeatureClass"}) {
+        Variant exists;
+        EXPECT_TRUE(FAILED(gp_.call(L"Exists", {cities().c_str(), type}, exists)));
+        EXPECT_NE(gp_.thrown().view().find(L"is being"), std::wstring_view::npos)
+            << narrow(gp_.thrown().view());
+      }
     }
     if (verb == "appends") call(gp_, L"Append_sample", {given().c_str(), cities().c_str()});
     if (verb == "copies")

@@ -39,6 +39,7 @@ constexpr Explanation explanations[] = {
     {"53100", STG_E_MEDIUMFULL, L"The disk of the %1 is full."},
     {"53300", E_LOCKED_BY_OTHERS, L"The %1 has too many connections."},
     {"25006", E_ACCESSDENIED, L"The %1 can only be read."},
+    {"57P03", E_LOCKED_BY_OTHERS, L"The %1 cannot be reached for now."},
     {"57P", STG_E_READFAULT, L"The %1 has ended the connection."},
     {"22P02", E_INVALIDARG, L"A value does not fit."},
     {"22", E_INVALIDARG, L"A value does not fit."},
@@ -87,6 +88,25 @@ Failure explained(std::string_view state, const std::wstring& server, const std:
 bool isOfCopy(const pg_result* result) {
   const ExecStatusType status = PQresultStatus(result);
   return status == PGRES_COPY_IN || status == PGRES_COPY_OUT;
+}
+
+// What a server says when it lets nobody in stands in libpq's words alone: "… FATAL:  53300: too many clients". Of several
+// addresses each may have a line.
+Failure refusalOf(const pg_conn* connection, const std::wstring& server) {
+  constexpr std::string_view kMark = ":  ", kClosedDatabase = "55000", kClosedServer = "57P03";
+  std::string words = wholeText(PQerrorMessage(connection)), state;
+  if (const std::size_t mark = words.find(kMark); mark != words.npos) {
+    const std::size_t code = mark + kMark.size(), line = words.rfind('\n', mark) + 1;
+    state = words.substr(code, kClosedServer.size());
+    words = words.substr(line, code - line) + words.substr(std::min(code + state.size() + 2, words.size()));
+  }
+  if (state == kClosedDatabase) state = kClosedServer;  // it means much else behind the login
+  const std::wstring reason = firstLineOf(words.c_str());
+  const Failure told = explained(state, server, reason);
+  if (told.code != E_FAIL) return told;
+  if (PQconnectionNeedsPassword(connection) || PQconnectionUsedPassword(connection))
+    return {E_ACCESSDENIED, L"The " + server + L" refuses the login: " + reason};
+  return {STG_E_READFAULT, L"The " + server + L" cannot be reached: " + reason};
 }
 
 // "database 'city' on 'db.example.org'"; what a service file knows is known when it was found.
@@ -170,14 +190,35 @@ std::int64_t Answer::changed() const { return std::atoll(PQcmdTuples(result_)); 
 
 namespace {
 
+// Who takes the steps of a connection himself can ask for the codes of refusals before the first one comes. But only libpq
+// goes on from a silent address to the next one: where nothing has come of it in time, it tries them all once more.
+void connect(pg_conn* connection, std::chrono::seconds timeout) {
+  using Clock = std::chrono::steady_clock;
+  const auto end = Clock::now() + timeout;
+  PQsetErrorVerbosity(connection, PQERRORS_VERBOSE);
+  short awaited = POLLOUT;
+  while (PQstatus(connection) != CONNECTION_OK && PQstatus(connection) != CONNECTION_BAD) {
+    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
+    pollfd socket{PQsocket(connection), awaited, 0};
+    const int ready = left > 0 ? poll(&socket, 1, static_cast<int>(left)) : 0;
+    if (ready > 0) awaited = PQconnectPoll(connection) == PGRES_POLLING_READING ? POLLIN : POLLOUT;
+    if (ready == 0) {
+      PQreset(connection);
+      break;
+    }
+  }
+  PQsetErrorVerbosity(connection, PQERRORS_DEFAULT);
+}
+
 pg_conn* connected(const ServerLogin& login) {
-  const std::string seconds = std::to_string(login.timeout.count()), milliseconds = seconds + "000";
+  const std::string milliseconds = std::to_string(login.timeout.count()) + "000";
   std::vector<const char*> names, values;
   const auto set = [&](const char* name, const std::string& value) {
     if (!value.empty()) names.push_back(name), values.push_back(value.c_str());
   };
   // A server that has gone without a word is missed within the time-out.
-  const std::string idle = "10", interval = "5", count = "3", encoding = "UTF8", program = "qiro";
+  const std::string idle = "10", interval = "5", count = "3", again = "10", encoding = "UTF8",
+                    program = "qiro";
   // An empty password keeps libpq from all but its password file; it is taken in the text of a connection only.
   const bool withoutOwnPassword = login.password.empty() && !mayFindPassword(login);
   const std::string noPassword = "password=''";
@@ -187,7 +228,7 @@ pg_conn* connected(const ServerLogin& login) {
   set("dbname", login.database);
   set("user", login.user);
   set("password", login.password);
-  set("connect_timeout", seconds);
+  set("connect_timeout", again);
   set("tcp_user_timeout", milliseconds);
   set("keepalives_idle", idle);
   set("keepalives_interval", interval);
@@ -196,7 +237,9 @@ pg_conn* connected(const ServerLogin& login) {
   set("fallback_application_name", program);
   for (const auto& [name, value] : login.settings) set(name.c_str(), value);
   names.push_back(nullptr), values.push_back(nullptr);
-  return PQconnectdbParams(names.data(), values.data(), withoutOwnPassword);
+  pg_conn* const connection = PQconnectStartParams(names.data(), values.data(), withoutOwnPassword);
+  connect(connection, login.timeout);
+  return connection;
 }
 
 }  // namespace
@@ -204,11 +247,7 @@ pg_conn* connected(const ServerLogin& login) {
 Connection::Connection(const ServerLogin& login)
     : login_(login), server_(inWords(login)), handle_(connected(login)) {
   try {
-    const bool isOfLogin = PQconnectionNeedsPassword(handle_) || PQconnectionUsedPassword(handle_);
-    if (isLost() && isOfLogin)
-      throw Failure{E_ACCESSDENIED,
-                    L"The " + server_ + L" refuses the login: " + firstLineOf(PQerrorMessage(handle_))};
-    if (isLost()) refuse(nullptr);
+    if (isLost()) throw refusalOf(handle_, server_);
     PQsetNoticeProcessor(
         handle_, [](void*, const char*) {}, nullptr);
     readUserSettings();

@@ -4,8 +4,10 @@
 #include <map>
 
 #include "platform/geodatabase/condition.h"
+#include "platform/geodatabase/store/growingtable.h"
 #include "platform/geodatabase/store/outsidecondition.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/coordinatesystem.h"
@@ -77,7 +79,7 @@ class ViewReader final : public store::RowReader {
   std::string bytes_;
 };
 
-class ViewStore final : public store::TableStore {
+class ViewStore final : public store::TableStore, public store::GrowingTable {
  public:
   ViewStore(ComPtr<TableObject> table, const TableView& view)
       : table_(std::move(table)), whole_(table_->info()), area_{view.area, nullptr} {
@@ -128,6 +130,11 @@ class ViewStore final : public store::TableStore {
     return count;
   }
   store::Box extent() override { return extent_ ? *extent_ : table_->store().extent(); }
+
+  // Its ids mean the rows of the table. Deletions are counted there alone: newer rows say nothing here.
+  std::int64_t filling() override { return fillingOf(*table_); }
+  std::int64_t fillingNow() override { return fillingNowOf(*table_); }
+  std::optional<std::int64_t> lastRow() override { return {}; }
 
  private:
   ComPtr<IGeometryDef> shapesOf(IGeometryDef* own, const TableView& view) {

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/carto/layerwords.h"
+#include "platform/carto/repointing.h"
 #include "platform/com/clone.h"
 #include "platform/com/stream.h"
 #include "platform/geodatabase/relationship.h"
@@ -17,6 +18,7 @@
 #include "platform/text/objectstream.h"
 #include "platform/text/told.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/sharedjobs.h"
 
 namespace qiro::test {
 namespace {
@@ -324,6 +326,29 @@ TEST_F(Layers, StandaloneTablesKeepTheirQueryAndSelection) {
   EXPECT_EQ(idsOf(kept), "2");
   EXPECT_LT(query<IDataset>(table)->Delete(), 0) << "data is not deleted through its layer";
   EXPECT_EQ(count(rows.get()), 3);
+}
+
+// What its own table has gone through says nothing of the other one.
+TEST(SelectedRows, HaveTheirIdsInOtherDataToo) {
+  Jobs jobs(geodatabase), others(geodatabase);
+  refill(jobs, 20);
+  const auto name = told(others.table(), &IDataset::get_FullName);
+  for (const bool isLink : {false, true}) {
+    const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+    ComPtr<ISelectionSet> rows;
+    ComPtr<ICursor> found;
+    ComPtr<IRow> row;
+    ASSERT_OK(table->putref_Table(jobs.table()));
+    ASSERT_OK(jobs.table()->Select(where(L"NUM > 21").get(), qiroSelectionTypeIDSet,
+                                   qiroSelectionOptionNormal, nullptr, rows.out()));
+    ASSERT_OK(query<ITableSelection>(table)->putref_SelectionSet(rows.get()));
+    ASSERT_OK(isLink ? query<IDataLinks>(table)->ReplaceLinkedName(qiroDataLinkOwn, 0, name.get())
+                     : repointLayer(table.get(), name.get()));
+    ASSERT_OK(query<ITableSelection>(table)->get_SelectionSet(rows.out()));
+    ASSERT_OK(rows->Search(nullptr, VARIANT_FALSE, found.out()));
+    ASSERT_EQ(found->NextRow(row.out()), S_OK);
+    EXPECT_EQ(valueOf(row.get(), L"NUM").integer(), 2);
+  }
 }
 
 // Between two runs of tools layers have no file open.

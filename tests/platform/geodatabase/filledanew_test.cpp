@@ -1,6 +1,7 @@
 // A delivery that is appended to an emptied table brings the ids of the old rows. Whoever has those in hand, or has selected
 // them, reaches none of the new ones.
 #include "platform/geodatabase/renewedrows.h"
+#include "platform/geodatabase/tableview.h"
 #include "platform/os/utf8.h"
 #include "tests/support/sharedjobs.h"
 
@@ -151,6 +152,23 @@ const Case cases[] = {
        return FAILED(jobs.table()->RowCount(chosen.get(), &rows)) ? refusal() : std::to_string(rows);
      },
      "refused"},
+    {"a view has the rows of its table", growing,
+     [](Jobs& jobs) {
+       refill(jobs, 20);
+       TableView all;
+       all.allFields = true;
+       const auto view = viewOf(*jobs.table(), all);
+       const auto chosen = where(L"");
+       EXPECT_OK(query<IFilterFIDSet>(chosen)->putref_FIDSet(idsAlone(*select(jobs, L"NUM < 23")).get()));
+       const auto seen = [&] {
+         ComPtr<ICursor> rows;
+         return FAILED(view->Search(chosen.get(), VARIANT_FALSE, rows.out())) ? refusal() : numbers(*rows);
+       };
+       const std::string before = seen();
+       refill(jobs, 40);
+       return before + ", " + seen();
+     },
+     "20 21 22, refused"},
     {"who changes rows goes on with the new ones, and is told", growing,
      [](Jobs& jobs) { return changeAll(jobs, *jobs.update(L"NUM < 4 OR NUM > 19"), false); },
      "0 gone 212223, told; 21 22 23"},

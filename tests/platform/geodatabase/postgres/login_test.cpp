@@ -36,28 +36,35 @@ class SilentServer {
 
 TEST_F(GeodatabaseOnServer, TellsWhoRefusesALogin) {
   const SilentServer silent(folder.path());
-  ASSERT_EQ(ask("CREATE ROLE " + onServer->name() + " LOGIN PASSWORD 'right'"), "");
+  ASSERT_EQ(ask("CREATE ROLE " + onServer->name() + " LOGIN PASSWORD 'right'; CREATE ROLE " +
+                onServer->name() + "_full LOGIN PASSWORD 'right' CONNECTION LIMIT 0"),
+            "");
   const std::string here = std::filesystem::read_symlink(TEST_SERVER).string(), name = onServer->name();
   struct Case {
     std::string host, user, password;
     HRESULT code;
+    std::string other = {};  // database
   };
   for (const Case& each :
        {Case{folder.path().string(), "qiro", "", STG_E_READFAULT},
         Case{"/no/such/folder", "qiro", "", STG_E_READFAULT}, Case{here, name, "wrong", E_ACCESSDENIED},
-        Case{here, name, "", E_ACCESSDENIED}, Case{here, name, "right", S_OK}}) {
+        Case{here, name, "", E_ACCESSDENIED}, Case{here, name, "right", S_OK},
+        Case{here, name + "_full", "right", E_LOCKED_BY_OTHERS},
+        Case{here, name, "right", E_LOCKED_BY_OTHERS, "template0"},
+        Case{here, name, "right", STG_E_FILENOTFOUND, "none"}}) {
     SCOPED_TRACE(each.host + " " + each.password);
     store::ServerLogin login;
-    login.host = each.host, login.database = name, login.user = each.user, login.password = each.password;
+    login.database = each.other.empty() ? name : each.other;
+    login.host = each.host, login.user = each.user, login.password = each.password;
     login.timeout = std::chrono::seconds(2);
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(answer([&] { store::openServerGeodatabase(login); }), each.code);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     const std::string words = pendingError();
-    EXPECT_EQ(words.find(name) != std::string::npos, each.code != S_OK) << words;
+    EXPECT_EQ(words.find(login.database) != std::string::npos, each.code != S_OK) << words;
     EXPECT_EQ(words.find("wrong"), std::string::npos) << words;
   }
-  ask("DROP ROLE " + onServer->name());
+  ask("DROP ROLE " + onServer->name() + ", " + onServer->name() + "_full");
 }
 
 // Asks the first who comes for his password, and lets nobody in. On all addresses of this machine.
