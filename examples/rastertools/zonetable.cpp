@@ -12,6 +12,7 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
@@ -285,6 +286,8 @@ class ZoneTable final : public Object<RasterTool> {
     if (std::ranges::any_of(zones,
                             [&](const Variant& zone) { return !zone.isText() && isLarge(zone.number()); }))
       makeRoom(*fields, kZone);
+    if (std::ranges::any_of(zones, [](const Variant& zone) { return zone.vt == VT_I8; }))
+      keepDigits(*fields, kZone);
     check(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
               ->CreateNewScratchWorkspace(workspace.out()));
     check(query<IFeatureWorkspace>(workspace)->CreateTable(L"zones", fields.get(), nullptr, nullptr, L"",
@@ -299,6 +302,15 @@ class ZoneTable final : public Object<RasterTool> {
     check(fields.get_Field(index, field.out()));
     check(field->get_Type(&type));
     if (type == qiroFieldTypeInteger) check(query<IFieldEdit>(field)->put_Type(qiroFieldTypeDouble));
+  }
+
+  // Of ids that a double would round.
+  static void keepDigits(IFields& fields, std::int32_t index) {
+    ComPtr<IField> field;
+    BString name;
+    check(fields.get_Field(index, field.out()));
+    check(field->get_Name(name.out()));
+    check(query<IFieldsEdit>(&fields)->putref_Field(index, largeNumberField(name.c_str()).get()));
   }
 
   // A row for each zone that has cells.
@@ -331,9 +343,12 @@ class ZoneTable final : public Object<RasterTool> {
   static std::vector<std::size_t> inOrder(const std::vector<Variant>& zones) {
     std::vector<std::size_t> order(zones.size());
     for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+    const auto exact = [](const Variant& zone) -> long double {  // has room for 64 bits
+      return zone.vt == VT_I8 ? static_cast<long double>(zone.llVal) : zone.number();
+    };
     std::ranges::sort(order, [&](std::size_t a, std::size_t b) {
       return zones[a].isText() ? zones[a].text().str() < zones[b].text().str()
-                               : zones[a].number() < zones[b].number();
+                               : exact(zones[a]) < exact(zones[b]);
     });
     return order;
   }

@@ -107,6 +107,8 @@ def _fill(value, given):
         value.kind, value.integer = _INTEGER, given
     elif isinstance(given, float):
         value.kind, value.number = _NUMBER, given
+    elif type(given).__name__ in ("NaTType", "NAType", "datetime64") and str(given) in ("NaT", "<NA>"):
+        value.kind = _NOTHING  # what pandas and numpy have for a missing value
     elif isinstance(given, datetime.datetime) and given.tzinfo:  # fields of days have use for the zone
         _fill(value, given.isoformat(timespec="milliseconds"))
     elif isinstance(given, datetime.datetime):

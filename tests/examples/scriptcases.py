@@ -992,7 +992,9 @@ def parts_without_measure():
     print({row.PERCENTAGE for row in tovask.SearchCursor("in_memory/parts")})
     with sqlite3.connect("africa.gpkg") as file:
         file.execute("alter table cities add harbour boolean")
-    print(attempt(setattr, next(tovask.UpdateCursor(CITIES)), "harbour", float("nan")))
+    row = next(tovask.UpdateCursor(CITIES))
+    row.harbour = float("nan")
+    print(row.harbour)
 
 
 def arrays_without_points():

@@ -254,7 +254,7 @@ constexpr Case kCases[] = {
      "[('a', 60), ('b', 60)] ['zones: 60 cells lie in several zones, and each counts for one of them alone: that of the feature with the greatest id.', \"zones: 1 row was left out for want of a value in 'zone'.\"]\n"},
     {"parts_without_measure",
      "{None}\n"
-     "refused: The field 'harbour' cannot hold the value: 'nan' is neither true nor false.\n"},
+     "None\n"},
     {"arrays_without_points",
      "refused: An array without points makes no shape. True\n"
      "refused: An array without points makes no shape. True\n"

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/gp/function.h"
 #include "platform/raster/analysisutil.h"
 #include "tests/raster/scripttools.h"
@@ -242,11 +243,13 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
   ASSERT_OK(query<IFeatureWorkspace>(city)->CreateFeatureClass(
       L"parks",
       makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon, 32633),
-                  makeField(L"NAME", qiroFieldTypeString, 9)})
+                  makeField(L"NAME", qiroFieldTypeString, 9), largeNumberField(L"KEY")})
           .get(),
       nullptr, nullptr, qiroFTSimple, L"Shape", L"", parks.out()));
   ASSERT_OK(parks->Insert(VARIANT_TRUE, rows.out()));
   // The later one lies over the earlier one; two of them are one zone.
+  const std::map<std::string, std::string> keys{{"north", "120345678900000002"},
+                                                {"south", "120345678900000001"}};
   const struct {
     const wchar_t* name;
     WKSEnvelope box;
@@ -258,6 +261,7 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
     ComPtr<IFeatureBuffer> row;
     parks->CreateFeatureBuffer(row.out());
     setValue(query<IRowBuffer>(row).get(), L"NAME", name);
+    setValue(query<IRowBuffer>(row).get(), L"KEY", Variant(fromUtf8(keys.at(narrow(name))).c_str()));
     row->putref_Shape(makeGeometry(Shape::envelope(box), spatialReferenceOf(32633).get()).get());
     ASSERT_OK(rows->InsertFeature(row.get(), nullptr));
     for (std::size_t i = 0; i < values.size(); ++i) {
@@ -274,6 +278,10 @@ TEST_F(ZonesAndWindows, FeaturesAreZonesByTheCentresOfCells) {
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"NAME", L"whole.tif", L"city.gdb/byname"}), S_OK)
       << messages;
   expectTable(L"city.gdb/byname", L"NAME", expected);
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"city.gdb/parks", L"KEY", L"whole.tif", L"city.gdb/bykey"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/bykey", L"KEY",
+              {{keys.at("north"), expected["north"]}, {keys.at("south"), expected["south"]}});
   EXPECT_EQ(messages.find("no coordinate system"), std::string::npos) << messages;
 
   // The same parks in a class that names no system.

@@ -593,6 +593,7 @@ Cell DbfRows::cell(std::size_t field) {
 Cell DbfRows::numberOf(std::string_view text, const FieldInfo& info) {
   // Whole numbers may have more digits than a double holds.
   if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
+  if (const auto whole = longWholeIn(text)) return Cell::of(*whole);
   const auto read = numberIn(text);
   if (!read) {
     // Asterisks stand for a number that never had room.

@@ -12,6 +12,7 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/anylength.h"
+#include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
 #include "platform/os/files.h"
@@ -163,6 +164,7 @@ class TextReader final : public RowReader {
  private:
   static Cell number(std::string_view text) {
     if (const auto whole = numberIn<std::int64_t>(text)) return Cell::of(*whole);
+    if (const auto whole = longWholeIn(text)) return Cell::of(*whole);
     const auto real = numberIn(text);
     return real ? Cell::of(*real) : Cell();
   }

@@ -8,6 +8,7 @@
 
 #include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geometry/wkb.h"
@@ -359,13 +360,8 @@ Cell cellOf(std::string_view bytes, Form form, const ShapeForm& shape, std::stri
       return Cell::of(static_cast<double>(std::bit_cast<float>(numberIn<std::uint32_t>(bytes))));
     case Form::float8:
       return Cell::of(std::bit_cast<double>(numberIn<std::uint64_t>(bytes)));
-    case Form::decimal: {
-      // It comes as its digits. From here on a double stands for several whole numbers.
-      constexpr std::int64_t kRounded = std::int64_t{1} << 53;
-      std::int64_t whole = 0;
-      const auto [end, error] = std::from_chars(bytes.data(), bytes.data() + bytes.size(), whole);
-      const bool isWhole = error == std::errc() && end == bytes.data() + bytes.size();
-      if (isWhole && (whole <= -kRounded || whole >= kRounded)) return Cell::of(whole);
+    case Form::decimal: {  // comes as its digits
+      if (const auto whole = longWholeIn(bytes)) return Cell::of(*whole);
       double number = 0;
       const auto read = std::from_chars(bytes.data(), bytes.data() + bytes.size(), number);
       if (read.ec == std::errc::result_out_of_range) number = leadingNumber(fromUtf8(bytes).c_str());

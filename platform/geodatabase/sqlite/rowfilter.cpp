@@ -6,7 +6,9 @@
 #include "platform/com/losses.h"
 #include "platform/geodatabase/sqlite/condition.h"
 #include "platform/geodatabase/sqlite/lookedatrow.h"
+#include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/shapeblob.h"
+#include "platform/os/utf8.h"
 
 namespace qiro::store {
 namespace {
@@ -19,18 +21,31 @@ void addFieldsIn(const Expression& expression, const TableInfo& table, std::vect
   });
 }
 
-// What a value is decides how it is divided: 60 by 100 is 0.6 in a field of real numbers, however the file has written them.
 bool isReal(const FieldInfo& field) {
   return (field.type == qiroFieldTypeSingle || field.type == qiroFieldTypeDouble) &&
          field.column != ColumnKind::bigInteger;
 }
 
+// Numbers that keep their digits are compared with all that are written, and divided as what their field is.
+void takeLongNumbers(Expression& part, const TableInfo& table, bool isDivided = false) {
+  isDivided = isDivided || (part.kind == Expression::Kind::operation && part.operation == Operator::divide);
+  for (Expression& each : part.parts) takeLongNumbers(each, table, isDivided);
+  if (part.kind == Expression::Kind::number && !isDivided) {
+    if (const auto whole = longWholeIn(toUtf8(part.text))) part.text = std::to_wstring(*whole);
+  } else if (part.kind == Expression::Kind::column && isDivided) {
+    const std::int32_t field = table.find(part.name.back());
+    if (field < 0 || !isReal(table.fields[static_cast<std::size_t>(field)])) return;
+    Expression real;
+    real.kind = Expression::Kind::cast, real.type = CastType::real;
+    real.parts.push_back(std::move(part));
+    part = typed(std::move(real));
+  }
+}
+
 std::string columnsOf(const TableInfo& table, const std::vector<std::int32_t>& fields) {
   std::string result;
-  for (const std::int32_t at : fields) {
-    const FieldInfo& field = table.fields[static_cast<std::size_t>(at)];
-    result += ", " + identifier(field.name) + (isReal(field) ? " REAL" : "");
-  }
+  for (const std::int32_t at : fields)
+    result += ", " + identifier(table.fields[static_cast<std::size_t>(at)].name);
   return result;
 }
 
@@ -41,11 +56,10 @@ std::string placeOf(std::int32_t field) { return "field" + std::to_string(field)
 std::string valuesOf(const TableInfo& table, const std::vector<std::int32_t>& fields) {
   std::string result;
   for (const std::int32_t at : fields) {
-    const FieldInfo& field = table.fields[static_cast<std::size_t>(at)];
-    const ValueType type = valueTypeOf(field);
+    const ValueType type = valueTypeOf(table.fields[static_cast<std::size_t>(at)]);
     const bool isNumber = type == ValueType::number || type == ValueType::truth;
     const std::string cell = "qiro_cell(" + std::to_string(at) + ")";
-    result += ", " + (isNumber ? "CAST(" + cell + (isReal(field) ? " AS REAL)" : " AS NUMERIC)")
+    result += ", " + (isNumber                  ? "CAST(" + cell + " AS NUMERIC)"
                       : type == ValueType::text ? "CAST(" + cell + " AS TEXT)"
                                                 : cell);
     result += " AS " + placeOf(at);
@@ -93,31 +107,43 @@ struct RowFilter::Impl {
   std::optional<SearchBox> box;
   std::optional<std::vector<std::int64_t>> ids;  // in ascending order
   IdRange possible;
+  std::vector<bool> areReal;  // by field, for who has a condition or an order
   std::vector<std::int32_t> conditionFields, orderFields;
   Statement condition, noteRow, ordered;
 
-  void bind(Statement& statement, int first, const std::vector<std::int32_t>& fields,
-            const CellOf& cellOf) const {
-    const Losses::Unheard comparing;  // a copy loses nothing yet
-    for (const std::int32_t field : fields) statement.bind(first++, cellOf(field));
+  // What a value is decides how it is divided and written: 60 by 100 is 0.6 in a field of real numbers, however the file has
+  // written them. Whole ones that would be rounded keep their digits.
+  Cell value(std::int32_t field, const CellOf& cellOf) const {
+    const Cell cell = cellOf(field);
+    const bool isShort =
+        cell.kind == Cell::Kind::integer && cell.integer > -kRounded && cell.integer < kRounded;
+    return isShort && areReal[static_cast<std::size_t>(field)] ? Cell::of(static_cast<double>(cell.integer))
+                                                               : cell;
   }
 };
 
 RowFilter::RowFilter(const TableInfo& table, const RowQuery& query) : impl_(std::make_unique<Impl>()) {
-  if (!query.where.empty() || !query.order.empty()) impl_->database.emplace(L"", Database::Mode::memory);
+  if (!query.where.empty() || !query.order.empty()) {
+    impl_->database.emplace(L"", Database::Mode::memory);
+    for (const FieldInfo& field : table.fields) impl_->areReal.push_back(isReal(field));
+  }
   impl_->shape = table.shape;
   if (query.box) impl_->box.emplace(table, *query.box);
   impl_->ids = query.ids;
   if (impl_->ids) std::ranges::sort(*impl_->ids);
-  if (const Expression condition = typedCondition(query.where, table); !condition.isEmpty()) {
+  if (Expression condition = typedCondition(query.where, table); !condition.isEmpty()) {
     refuseQueries(condition);
+    takeLongNumbers(condition, table);
     if (table.oid >= 0)
       impl_->possible = idsWithin(condition, table.fields[static_cast<std::size_t>(table.oid)].name);
     addFieldsIn(condition, table, impl_->conditionFields);
     impl_->condition = impl_->database->prepareReading(passing(table, impl_->conditionFields, condition));
   }
-  if (const std::vector<OrderTerm> order = typedOrder(query.order, table); !order.empty()) {
-    for (const OrderTerm& term : order) addFieldsIn(term.value, table, impl_->orderFields);
+  if (std::vector<OrderTerm> order = typedOrder(query.order, table); !order.empty()) {
+    for (OrderTerm& term : order) {
+      addFieldsIn(term.value, table, impl_->orderFields);
+      takeLongNumbers(term.value, table);
+    }
     impl_->database->run("CREATE TABLE noted (qiro_id INTEGER" + columnsOf(table, impl_->orderFields) + ")");
     std::string places = "?";
     for (std::size_t i = 0; i < impl_->orderFields.size(); ++i) places += ", ?";
@@ -136,7 +162,8 @@ bool RowFilter::passes(std::int64_t id, const CellOf& cellOf) {
   }
   if (!impl_->condition) return true;
   const Losses::Unheard comparing;  // a copy loses nothing yet
-  LookedAtRow(cellOf).step(impl_->condition);
+  const CellOf values = [&](std::int32_t field) { return impl_->value(field, cellOf); };
+  LookedAtRow(values).step(impl_->condition);
   return impl_->condition.integer(0) != 0;
 }
 
@@ -145,8 +172,11 @@ IdRange RowFilter::ids() const { return impl_->possible; }
 bool RowFilter::hasOrder() const { return static_cast<bool>(impl_->ordered); }
 
 void RowFilter::note(std::int64_t id, const CellOf& cellOf) {
-  impl_->noteRow.bind(1, id);
-  impl_->bind(impl_->noteRow, 2, impl_->orderFields, cellOf);
+  const Losses::Unheard comparing;  // a copy loses nothing yet
+  int place = 1;
+  impl_->noteRow.bind(place, id);
+  for (const std::int32_t field : impl_->orderFields)
+    impl_->noteRow.bind(++place, impl_->value(field, cellOf));
   impl_->noteRow.run();
 }
 

@@ -229,6 +229,13 @@ Cell shapeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn& 
 
 }  // namespace
 
+std::optional<std::int64_t> longWholeIn(std::string_view text) {
+  const std::size_t point = text.find('.');
+  if (point != text.npos && text.find_first_not_of('0', point + 1) != text.npos) return {};
+  const auto whole = numberIn<std::int64_t>(text.substr(0, point));
+  return whole && (*whole <= -kRounded || *whole >= kRounded) ? whole : std::nullopt;
+}
+
 bool fitsSingle(double number) {
   const auto nearest = static_cast<float>(number);
   return !std::isfinite(number) || nearest == number ||

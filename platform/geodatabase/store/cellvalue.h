@@ -1,6 +1,7 @@
 // Between the values that callers see and the cells that stores keep.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "platform/geodatabase/store/shapes.h"
@@ -17,6 +18,11 @@ Cell encodeCell(const VARIANT& value, const FieldInfo& field, const ShapeColumn&
 
 // Whether a field takes the cell of another one of its type as it is.
 bool isWithinLimits(const FieldInfo& field, const Cell& cell);
+
+// From here on a double stands for several whole numbers.
+constexpr std::int64_t kRounded = std::int64_t{1} << 53;
+// A whole number of that size with all its digits, also where the text has zeros behind a point; none for any other text.
+std::optional<std::int64_t> longWholeIn(std::string_view text);
 
 // Whether a column of 32 bits keeps all digits of a number. It does of 0.1, though its nearest float is another number.
 bool fitsSingle(double number);

@@ -22,9 +22,6 @@ bool mayBeCounted(std::string_view text) {
          text.find_first_not_of("0123456789.") == text.npos;
 }
 
-// From here on a real number may stand for several whole ones.
-constexpr std::int64_t kRounded = std::int64_t{1} << 53;
-
 // A key in the form in which it is compared: equal keys have the same, however they are stored.
 class Key {
  public:
@@ -61,38 +58,30 @@ class Key {
 
   bool isNull() const { return form_ == Form::none; }
   std::uint64_t hash() const {
-    std::uint64_t value = form_ == Form::text   ? std::hash<std::string_view>()(text_)
-                          : form_ == Form::none ? 0
-                                                : std::bit_cast<std::uint64_t>(real());
+    std::uint64_t value = form_ == Form::text ? std::hash<std::string_view>()(text_) : number_;
     value = (value ^ (value >> 30)) * 0xBF58476D1CE4E5B9;  // neighbours go far apart
     value = (value ^ (value >> 27)) * 0x94D049BB133111EB;
     return value ^ (value >> 31);
   }
   friend bool operator==(const Key& a, const Key& b) {
-    if (a.form_ == b.form_) return a.number_ == b.number_ && a.text_ == b.text_;
-    return a.isNumber() && b.isNumber() && a.real() == b.real();
+    return a.form_ == b.form_ && a.number_ == b.number_ && a.text_ == b.text_;
   }
 
  private:
   enum class Form : std::uint8_t { none, whole, real, text };
 
   void setWhole(std::int64_t value) { form_ = Form::whole, number_ = static_cast<std::uint64_t>(value); }
+  // A long one equals the whole number that it is, and none of those that are rounded to it.
   void setReal(double value) {
-    if (std::fabs(value) < static_cast<double>(kRounded) && value == std::floor(value))
+    if (std::fabs(value) < 0x1p63 && value == std::floor(value))
       return setWhole(static_cast<std::int64_t>(value));
     form_ = Form::real, number_ = std::bit_cast<std::uint64_t>(value);
   }
-  // A whole number may have more digits than a real one.
   void setDigits(std::string_view text) {
-    if (const auto whole = numberIn<std::int64_t>(text))
+    if (const auto whole = longWholeIn(text))
       setWhole(*whole);
     else if (const auto real = numberIn(text))
       setReal(*real);
-  }
-  bool isNumber() const { return form_ == Form::whole || form_ == Form::real; }
-  double real() const {
-    return form_ == Form::real ? std::bit_cast<double>(number_)
-                               : static_cast<double>(static_cast<std::int64_t>(number_));
   }
   void setText(std::string_view text) { form_ = Form::text, text_ = text; }
 
@@ -115,7 +104,6 @@ std::wstring oneOf(const std::vector<Cell>& keys, const FieldInfo& field, KeyKin
     if (!isPlain || (kind == KeyKind::number && key.kind != Cell::Kind::integer) ||
         (kind == KeyKind::text && key.kind != Cell::Kind::text))
       return {};
-    if (kind == KeyKind::number && (key.integer <= -kRounded || key.integer >= kRounded)) return {};
     list += (list.empty() ? "" : ", ") +
             (kind == KeyKind::number ? std::to_string(key.integer) : literal(key.data));
   }

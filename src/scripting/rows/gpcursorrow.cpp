@@ -1,5 +1,7 @@
 #include "src/scripting/rows/gpcursorrow.h"
 
+#include <cmath>
+
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geometry/chosentransformations.h"
@@ -116,6 +118,14 @@ HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
   Variant given;
   RETURN_IF_FAILED(VariantCopyInd(given.out(), &value));
   if (given.vt == VT_EMPTY) given = Variant::null();  // an empty one stands for nothing set
+  if (given.vt == VT_R8) {
+    // In tables of pandas "not a number" stands for what is missing, and then all whole numbers beside it are doubles. What
+    // is the same as a double stays: a long number that has only been rounded, and a server's own NaN.
+    if (!isNew() && has(at) && given == values_[at])
+      given = values_[at];
+    else if (std::isnan(given.dblVal))
+      given = Variant::null();
+  }
   if (given.vt == VT_BOOL && traits_->columns[at].type == qiroFieldTypeDate)
     return reportError(E_INVALIDARG,
                        L"'" + traits_->columns[at].name.str() + L"' takes dates, not true or false.");

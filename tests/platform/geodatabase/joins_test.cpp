@@ -230,7 +230,7 @@ TEST_P(Joins, KeepTheDigitsOfLongNumbers) {
   if (!onServer) GTEST_SKIP() << "files have no such type";
   ASSERT_EQ(
       ask("CREATE TABLE parcels (id serial PRIMARY KEY, flst numeric(18,0), big bigint, n int); CREATE TABLE "
-          "owned (id serial PRIMARY KEY, flst numeric(18,0), owner text); "
+          "owned (id serial PRIMARY KEY, flst numeric(20,2), owner text); "
           "INSERT INTO parcels (flst, big) SELECT k, k FROM generate_series(120345678900000001, "
           "120345678900000002) k; INSERT INTO owned (flst, owner) VALUES (120345678900000002, 'Ann')"),
       "");
@@ -282,9 +282,9 @@ TEST_F(JoinsOfFiles, FindWhatLongNumbersMean) {
   EXPECT_EQ(valuesOf(table.get(), L"lots.csv_1.owner"), "- Ann");
 }
 
-// A real number stands for several long ones, also when few rows are asked for.
+// A real number is the one long number that it equals, and none of those that are rounded to it.
 TEST_F(JoinsOfFiles, FindTheSamePartnersForFewRows) {
-  const auto lots = open("city", "k,name\n120345678900000001,a\n120345678900000002,b\n");
+  const auto lots = open("city", "k,name\n120345678900000002,a\n120345678900000000,b\n");
   ComPtr<IWorkspace> file;
   ComPtr<ITable> owners;
   ComPtr<IRow> row;
@@ -302,9 +302,29 @@ TEST_F(JoinsOfFiles, FindTheSamePartnersForFewRows) {
   ASSERT_OK(setValue(row.get(), L"OWNER", Variant(L"Ann")));
   ASSERT_OK(row->Store());
   const auto table = joined(lots.get(), related(owners.get(), L"K", lots.get(), L"k").get());
-  EXPECT_EQ(valuesOf(table.get(), L"owners.OWNER"), "Ann Ann");
+  EXPECT_EQ(valuesOf(table.get(), L"owners.OWNER"), "- Ann");
   ASSERT_OK(table->GetRow(1, row.out()));
   EXPECT_EQ(valueOf(row.get(), L"owners.OWNER").text(), L"Ann");
+}
+
+// As other databases write their keys.
+TEST_F(JoinsOfFiles, KeepTheDigitsOfLongNumbersWithDecimals) {
+  const auto lots = open("city", "k,name\n120345678900000000,a\n120345678900000002,b\n");
+  std::string head(65, '\0');
+  head[0] = 3, head[4] = 1, head[8] = 65, head[10] = 25;                         // a row of 25 bytes
+  head[32] = 'K', head[43] = 'N', head[48] = 24, head[49] = 5, head[64] = '\r';  // with one number
+  std::ofstream(folder.path() / "owners.dbf") << head << " 120345678900000002.00000";
+  ComPtr<IWorkspace> files;
+  ComPtr<ITable> owners;
+  ComPtr<IRow> row;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, files.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(files)->OpenTable(L"owners", owners.out()));
+  const auto table = joined(lots.get(), related(owners.get(), L"K", lots.get(), L"k").get());
+  EXPECT_EQ(valuesOf(table.get(), L"owners.K"), "- 120345678900000002");
+  ASSERT_OK(table->GetRow(1, row.out()));
+  EXPECT_EQ(valueOf(row.get(), L"owners.K").text(), L"120345678900000002");
+  EXPECT_EQ(count(owners.get(), where(L"K = 120345678900000002").get()), 1);
 }
 
 // Folders tell letters apart.

@@ -56,6 +56,41 @@ TEST(RowFilter, ChoosesAndOrdersRowsOfStoresWithoutADatabase) {
   }
 }
 
+// Ids that other programs write as 420100000000000025.00 are rows' values with all digits, beside ordinary decimals.
+TEST(RowFilter, FindsLongNumbersByAllTheirDigits) {
+  TableInfo table;
+  table.fields.emplace_back().name = L"K";
+  table.fields[0].type = qiroFieldTypeDouble;
+  const Cell values[] = {Cell::of(std::int64_t{420'100'000'000'000'025}), Cell::of(12.5),
+                         Cell::of(std::int64_t{420'100'000'000'000'024}), Cell::of(std::int64_t{60})};
+  const struct {
+    const wchar_t* where;
+    std::vector<std::int64_t> ids;
+  } cases[] = {
+      {L"K = 420100000000000025", {0}},
+      {L"K = 420100000000000025.00", {0}},
+      {L"K = '420100000000000025'", {0}},
+      {L"K IN (420100000000000024, 12.50)", {1, 2}},
+      {L"K > 420100000000000024", {0}},
+      {L"K > 1000", {2, 0}},
+      {L"K = 12.50 OR K = 60", {1, 3}},
+      {L"K / 100 = 0.6 OR K / 100000000000000000 > 4.2", {3, 2, 0}},
+      {L"K / 100000000000000000.0 > 4.2", {2, 0}},
+      {L"K / 100000000000000000 > 4", {2, 0}},  // a fraction above
+  };
+  for (const auto& each : cases) {
+    RowQuery query;
+    query.where = each.where;
+    query.order = L"ORDER BY K";
+    RowFilter filter(table, query);
+    for (std::int64_t id = 0; id < std::ssize(values); ++id) {
+      const auto cellOf = [&](std::int32_t) { return values[id]; };
+      if (filter.passes(id, cellOf)) filter.note(id, cellOf);
+    }
+    EXPECT_EQ(filter.idsInOrder(), each.ids) << toUtf8(each.where);
+  }
+}
+
 // Files are read from the first to the last row that may pass.
 TEST(RowFilter, KnowsTheIdsThatMayPass) {
   TableInfo table;

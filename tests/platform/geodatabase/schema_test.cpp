@@ -1,9 +1,12 @@
+#include <algorithm>
+#include <limits>
 #include <set>
 #include <sstream>
 
 #include "platform/com/clone.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/sqlsyntax.h"
+#include "platform/geodatabase/store/valueorder.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/storedform.h"
 
@@ -388,6 +391,17 @@ TEST_P(Schema, SortsByFields) {
   std::string names;
   while (rows->NextRow(row.out()) == S_OK) names += narrow(valueOf(row.get(), L"NAME").text().view());
   EXPECT_EQ(names, "p3p1p0");
+}
+
+TEST(ValueOrder, HasAPlaceForNaN) {
+  const double none = std::numeric_limits<double>::quiet_NaN();
+  std::vector<Variant> values;
+  for (const double number : {3.0, none, 1.0, none, 2.0}) values.emplace_back(number);
+  std::ranges::stable_sort(values,
+                           [](const Variant& a, const Variant& b) { return compareValues(a, b, false) < 0; });
+  std::string order;
+  for (const Variant& value : values) order += narrow(value.text().view()) + " ";
+  EXPECT_EQ(order, "1 2 3 nan nan ");
 }
 
 // Descriptions of data travel as XML and as streams, with all that a field has.
