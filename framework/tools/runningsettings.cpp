@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "framework/environment/setvalues.h"
 #include "framework/utilities/gputilities.h"
+#include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 
 namespace qiro {
@@ -21,12 +23,26 @@ RunningSettings::ForCall::ForCall(GpScriptBase& script)
   if (!run_->called_.settings) {
     run_->called_.settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
     run_->called_.settings->putref_Parent(run_->environments_);
+    answer([&] {
+      auto own = settingsOfRun(run_->environments_);
+      check(takeFlags(run_->environments_, own.get()));
+      run_->loaded_ = std::move(own);
+    });
   }
+  exchange();
+}
+void RunningSettings::ForCall::exchange() {
   script_.Exchange(run_->called_);
+  const auto geoprocessor = query<IGeoprocessorExecution>(script_.GetGeoProcessor());
+  ComPtr<IGPEnvironmentManager> shared;
+  if (!geoprocessor || !run_->loaded_) return;
+  script_.GetGeoProcessor()->get_EnvironmentManager(shared.out());
+  geoprocessor->putref_EnvironmentManager(run_->loaded_.get());
+  run_->loaded_ = std::move(shared);
 }
 RunningSettings::ForCall::~ForCall() {
   if (!run_) return;
-  script_.Exchange(run_->called_);
+  exchange();
   create<IGPUtilities>(CLSID_GPUtilities)->put_CurrentWorkspace(workspace_);
 }
 

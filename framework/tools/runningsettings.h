@@ -1,5 +1,5 @@
 // The settings with which this thread runs a tool. What the tool calls by name, as a script does, follows them, and what it
-// sets there is the run's own.
+// sets or loads there is the run's own.
 //
 //   RunningSettings running(environments);   // who runs a tool, until the end of the scope
 #pragma once
@@ -24,6 +24,8 @@ class RunningSettings {
     ForCall& operator=(const ForCall&) = delete;
 
    private:
+    void exchange();
+
     RunningSettings* const run_;
     GpScriptBase& script_;
     String workspace_;  // in which the tool itself looks for names
@@ -32,7 +34,8 @@ class RunningSettings {
  private:
   IGPEnvironmentManager* const environments_;
   RunningSettings* const outer_;
-  GpScriptBase::OfThread called_;  // made with the first call
+  GpScriptBase::OfThread called_;         // made with the first call
+  ComPtr<IGPEnvironmentManager> loaded_;  // the geoprocessor's meanwhile, which LoadSettings changes
 };
 
 }  // namespace qiro

@@ -769,6 +769,28 @@ def rings():
     print(sum(point is not None for part in shape.GetPart() for point in part) == shape.PointCount)
 
 
+def shapes_with_heights():
+    """In a plan a shaft is a point, a wall a line, and a roof one area. Lots that cross are made simple. As they are, and from
+    their points."""
+    shapes = {"sewer": "MULTILINESTRING Z ((5 5 9, 5 5 2), (5 5 2, 9 9 1))",
+              "house": "MULTIPOLYGON Z (((0 0 0, 9 0 0, 9 9 0, 0 0 0)), ((0 0 0, 9 0 0, 9 0 5, 0 0 0)))",
+              "roof": "MULTIPOLYGON Z (((0 0 5, 9 0 5, 9 4 8, 0 4 8, 0 0 5)), ((0 4 8, 9 4 8, 9 9 5, 0 9 5, 0 4 8)))",
+              "lot": "MULTIPOLYGON Z (((0 0 1, 6 4 1, 6 4 2, 6 0 1, 0 4 1, 0 0 1)))",
+              "lots": "MULTIPOLYGON Z (((0 0 0, 4 0 0, 4 4 0, 0 4 0, 0 0 0)), ((2 0 0, 6 0 0, 6 4 0, 2 4 0, 2 0 0)))"}
+    for name, shape in shapes.items():
+        with open(name + ".csv", "w") as file:
+            file.write('name,WKT\n%s,"%s"\n' % (name, shape))
+        subprocess.run(["ogr2ogr", name + ".gpkg", name + ".csv", "-nlt", shape.split()[0] + "Z"], check=True)
+        data, points = "%s.gpkg/%s" % (name, name), []
+        for given in (lambda shape: shape), (lambda shape: shape.GetPart()):
+            with tovask.UpdateCursor(data) as rows:
+                for row in rows:
+                    row.Shape = given(row.Shape)
+                    rows.UpdateRow(row)
+            points += [row.Shape.PointCount for row in tovask.SearchCursor(data)]
+        print(name, points)
+
+
 def truths():
     """Of shapes and indexes. A text stays one."""
     with sqlite3.connect("africa.gpkg") as file:

@@ -190,6 +190,12 @@ constexpr Case kCases[] = {
      "False FALSE\n"
      "True FALSE\n"
      "[(False, True), (True, True)]\n"},
+    {"shapes_with_heights",
+     "sewer [4, 4]\n"
+     "house [8, 8]\n"
+     "roof [10, 7]\n"
+     "lot [8, 8]\n"
+     "lots [9, 9]\n"},
     {"large_numbers",
      "way/11205175001 2.0\n"
      "9007199254740993\n"

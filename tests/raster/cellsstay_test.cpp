@@ -308,9 +308,16 @@ TEST_F(RasterTools, GapsOfAPictureStayGaps) {
     run("gdal_translate -q -b mask " + file(name) + " " + file("mask.tif"));
     return run("gdalinfo -hist " + file("mask.tif") + " | grep -A1 buckets");
   };
+  const auto counted = [&](const char* name) {
+    const std::wstring cells = fromUtf8(name);
+    EXPECT_EQ(tool(L"ZoneTable_raster", {cells.c_str(), L"VALUE", cells.c_str(), L"zones.dbf"}), S_OK)
+        << messages;
+    return run("ogrinfo -q -sql 'SELECT SUM(\"COUNT\") FROM zones' " + file("zones.dbf"));
+  };
   for (const auto& [name, copy] : {std::pair(L"relief.tif", "relief.jpg"), {L"photo.tif", "photo.jpg"}}) {
     ASSERT_EQ(tool(L"CopyRaster_management", {name, fromUtf8(copy).c_str()}), S_OK) << messages;
     EXPECT_EQ(gaps(copy), gaps("relief.tif")) << copy;
+    EXPECT_EQ(counted(copy), counted("relief.tif")) << copy;
   }
 }
 

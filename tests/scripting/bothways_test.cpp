@@ -57,9 +57,11 @@ TEST_F(BothWays, ToolsCallOthersWithTheirSettings) {
     s.call(L"Within");
     s.call(L"GetMessages");
     s.call(L"XYTolerance");
+    s.call(L"ResetEnvironments");
+    s.call(L"XYTolerance");
   });
   EXPECT_HAS(told, "within 3 Meters\nthen 5 Meters\n");
-  EXPECT_HAS(told, "XYTolerance() = 8:3 Meters\n");
+  EXPECT_HAS(told, "XYTolerance() = 8:3 Meters\nResetEnvironments() = 0:\nXYTolerance() = 0:\n");
 }
 
 TEST_F(BothWays, TablesThatCannotBeReadSayWhy) {

@@ -107,6 +107,9 @@ class Within final : public Object<GPFunctionBase> {
     messages->AddMessage(L"within " + gp.get(L"XYTolerance").text());
     gp.put(L"XYTolerance", L"5 Meters");
     test::Script other(create<IDispatch>(CLSID_GeoprocessorObject));
+    const test::TemporaryFolder folder;
+    for (const wchar_t* const step : {L"SaveSettings", L"LoadSettings"})
+      other.call(step, {folder.file(L"own.settings").c_str()});
     messages->AddMessage(L"then " + other.get(L"XYTolerance").text());
     return S_OK;
   }

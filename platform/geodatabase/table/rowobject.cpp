@@ -437,6 +437,9 @@ HRESULT RowObject::get_Table(IClass** table) {
 // Others wait for the file from the first change on: they get it back also where the table refuses this one.
 HRESULT RowObject::writeAlone(const std::function<void()>& steps) {
   return answer([&] {
+    if (storedIn_ && storedIn_->isUndone())  // its id may be that of somebody else's row by now
+      throw Failure{E_FAIL, L"The row " + std::to_wstring(id_) + L" of '" + layout_->info->name +
+                                L"' does not exist any more: the transaction that stored it was undone."};
     try {
       steps();
     } catch (...) {
@@ -454,6 +457,7 @@ HRESULT RowObject::Store() {
     if (inTable_ || id_ != store::noId) return writeChanges();  // which refuses one that was deleted
     const auto writer = table_->store().writerOf(*layout_->info);
     inserted(table_->insert(*writer, *this, false));
+    storedIn_ = table_->workspace().openChanges();
     writer->flush();
   });
 }

@@ -15,6 +15,7 @@
 
 namespace qiro {
 
+class Changes;
 class TableObject;
 
 // What the rows of a cursor have in common.
@@ -149,7 +150,8 @@ class RowObject final
   std::vector<store::Cell> cells_;
   ComPtr<IGeometry> shape_;  // decoded once for get_Shape
   std::int64_t id_ = store::noId;
-  bool inTable_ = false;  // else it is new, or deleted
+  bool inTable_ = false;                     // else it is new, or deleted
+  std::shared_ptr<const Changes> storedIn_;  // a new row: the transaction; null for none
   std::optional<std::int64_t> filling_;
   bool isGone_ = false;
   bool isHeld_ = false;  // what is written to it here counts no more

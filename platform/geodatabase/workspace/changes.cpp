@@ -100,6 +100,13 @@ void Changes::end(bool keep) {
   if (keep) note(run_, outer_, tables_);
 }
 
+bool Changes::isUndone() const {
+  const std::lock_guard lock(noting());
+  const Changes* last = this;
+  while (last->end_ == End::kept && last->outer_) last = last->outer_.get();
+  return last->end_ == End::undone;
+}
+
 // It goes outwards, up to the run whose own matter it is, or which has begun a transaction around it: that hears of it when
 // the transaction is kept.
 void Changes::note(const std::shared_ptr<ChangedTables::Run>& run, std::shared_ptr<Changes> around,

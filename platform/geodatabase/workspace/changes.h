@@ -25,6 +25,7 @@ class Changes {
   explicit Changes(std::shared_ptr<Changes> outer);
 
   void end(bool keep);
+  bool isUndone() const;  // by itself, or with one around it
 
   static void note(const std::shared_ptr<ChangedTables::Run>& run, std::shared_ptr<Changes> around,
                    const Tables& tables);

@@ -1,6 +1,7 @@
 #include "platform/geodatabase/place.h"
 
 #include <algorithm>
+#include <climits>
 #include <map>
 #include <vector>
 
@@ -188,8 +189,9 @@ std::wstring lower(std::wstring_view text) {
 }
 
 // Files are found in other letters too; so will be what is still to be made. Folders that are there keep
-// theirs, as "here" and "HERE" may be two.
+// theirs, as "here" and "HERE" may be two. A text that is too long for a path has none.
 std::wstring inOneCase(const std::wstring& path) {
+  if (path.size() >= PATH_MAX) return lower(path);
   const std::size_t end = path.rfind(L'/');
   std::error_code error;
   if (end == std::wstring::npos || std::filesystem::exists(toUtf8(path), error)) return path;

@@ -200,7 +200,11 @@ class File final : public RasterFile, public DatasetSource {
     } else if (hasSeveralNoData(file_.get())) {
       layout_.type = roomierType(layout_.type);
       layout_.noData = rangeOf(layout_.type)->smallest;
-      show(std::shared_ptr<void>(file_.get(), [](void*) {}));
+      show(fileAsShown());
+    }
+    if (layout_.noData && raster::hasMask(fileAsShown().get())) {
+      dropNoDataBeyondType();
+      show(layout_.noData ? withoutHidden(fileAsShown(), layout_) : fileAsShown());
     }
     if (!hasPlace(file_.get())) return;
     double place[6];
@@ -289,11 +293,7 @@ class File final : public RasterFile, public DatasetSource {
       grid.yMax = std::max(place[3], place[3] + grid.rows * place[5]);
       grid.cellX = std::abs(place[1]), grid.cellY = std::abs(place[5]);
     }
-    // Turned cells are written anew: for a number that they cannot have they would get the nearest one, which some have.
-    if (const auto range = rangeOf(layout_.type);
-        range && isInteger(layout_.type) && layout_.noData &&
-        !(*layout_.noData >= range->smallest && *layout_.noData <= range->largest))
-      layout_.noData.reset();
+    dropNoDataBeyondType();
     if (isRotated) unturned_ = fileAsShown();
     lacksNoData_ = !layout_.noData && !extras_.hasAlpha && (isRotated || hasMask());
     isComplete_ = false;
@@ -307,6 +307,14 @@ class File final : public RasterFile, public DatasetSource {
     GDALSetGeoTransform(shown_.get(), place);
     turnNorth(place);
     return true;
+  }
+  // Turned and hidden cells are written anew: for a number that they cannot have they would get the nearest one, which
+  // some have.
+  void dropNoDataBeyondType() {
+    if (const auto range = rangeOf(layout_.type);
+        range && isInteger(layout_.type) && layout_.noData &&
+        !(*layout_.noData >= range->smallest && *layout_.noData <= range->largest))
+      layout_.noData.reset();
   }
   std::shared_ptr<void> fileAsShown() const {
     return shown_ ? shown_ : std::shared_ptr<void>(file_.get(), [](void*) {});

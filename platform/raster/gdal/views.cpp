@@ -3,6 +3,7 @@
 #include <cpl_string.h>
 #include <gdal_utils.h>
 #include <gdal_vrt.h>
+#include <vrtdataset.h>
 
 #include <algorithm>
 #include <cmath>
@@ -123,6 +124,25 @@ Dataset cellsWithoutPlace(const View& view, GDALDatasetH source, std::int32_t da
 }
 
 }  // namespace
+
+std::shared_ptr<void> withoutHidden(std::shared_ptr<void> source, const Layout& layout) {
+  const int columns = GDALGetRasterXSize(source.get()), rows = GDALGetRasterYSize(source.get());
+  Dataset result(VRTCreate(columns, rows));
+  for (int band = 1; band <= layout.bands; ++band) {
+    GDALAddBand(result.get(), static_cast<GDALDataType>(dataTypeOf(layout.type)), nullptr);
+    auto& target = dynamic_cast<VRTSourcedRasterBand&>(
+        *GDALRasterBand::FromHandle(GDALGetRasterBand(result.get(), band)));
+    target.SetNoDataValue(*layout.noData);
+    auto* const cells = new VRTComplexSource;  // the band's own
+    target.ConfigureSource(cells, GDALRasterBand::FromHandle(GDALGetRasterBand(source.get(), band)), FALSE, 0,
+                           0, columns, rows, 0, 0, columns, rows);
+    cells->SetUseMaskBand(true);
+    target.AddSource(cells);
+  }
+  GDALCreateDatasetMaskBand(result.get(), GMF_PER_DATASET);
+  showMask(result.get(), source.get(), {0, 0, columns}, {0, 0, rows});
+  return above(std::move(source), std::move(result));
+}
 
 Dataset wholeCells(const View& view, GDALDatasetH source, std::int32_t dataType) {
   Dataset result = cellsWithoutPlace(view, source, dataType);

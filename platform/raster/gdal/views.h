@@ -15,6 +15,10 @@ Dataset wholeCellsLike(DatasetHandle placed, const View& view, DatasetHandle sou
 Dataset wholeCellsAt(const std::vector<std::int32_t>& columns, const Layout& layout, DatasetHandle source,
                      bool hides);
 
+// A file may have a mask and a number for missing cells. A JPEG changes that number in them: what the mask hides gets it
+// back.
+std::shared_ptr<void> withoutHidden(std::shared_ptr<void> source, const Layout& layout);
+
 // What the warper is to read: these bands of a dataset, or all, with missing cells that are told apart from others.
 // `aside` moves them to the upper left by this part of a cell.
 std::shared_ptr<void> forWarper(std::shared_ptr<void> source, const Layout& layout,

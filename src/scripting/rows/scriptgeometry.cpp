@@ -1,10 +1,12 @@
 #include "qiro/scripting/scriptgeometry.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geometry/operations.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/awareness.h"
 #include "qiro/scripting/gpdescribegeometry.h"
@@ -97,11 +99,39 @@ HRESULT fillFromPoint(qiroGeometryType type, const Frame& frame, IGpPointObject*
                                        : L"A point is no line. Lines take arrays of points.");
 }
 
+// Files of many programs have heights that are all 0.
+bool isLevel(const Shape& shape) {
+  double low = 0, high = 0;
+  Shape::range(shape.z, low, high);
+  return !(low < high);
+}
+
+// Shapes are made simple in the plan, where a shaft is a point and a wall a line: they would be lost.
+bool standsUpright(const Shape& shape) {
+  if (isLevel(shape)) return false;
+  for (std::size_t part = 0; part < shape.parts.size(); ++part) {
+    Shape alone(shape.type);
+    alone.setAware(shape.hasZ, shape.hasM, shape.hasIds);
+    alone.beginPart();
+    alone.append(shape, shape.parts[part].start, shape.partEnd(part));
+    if (alone.isRing() && !isLevel(alone) && simplified(alone).isEmpty()) return true;
+    for (std::size_t i = 1; !alone.isRing() && i < alone.size(); ++i)
+      if (alone.xy[i] == alone.xy[i - 1] && alone.z[i] != alone.z[i - 1]) return true;
+  }
+  return false;
+}
+
+// Planes of a roof, which would become one area, or floors above each other.
+bool hasPlanes(const Shape& shape) {
+  return shape.isRing() && !isLevel(shape) && std::ranges::count(shape.parts, false, &Shape::Part::hole) > 1;
+}
+
 HRESULT makeSimple(qiroGeometryType type, IGeometry* geometry) {
   VARIANT_BOOL simple = VARIANT_TRUE;
   const auto topology = query<ITopologicalOperator>(geometry);
   if ((type != qiroGeometryPolygon && type != qiroGeometryPolyline) || !topology) return S_OK;
   if (SUCCEEDED(topology->get_IsSimple(&simple)) && simple) return S_OK;
+  if (const Shape* const shape = shapeOf(geometry); shape && standsUpright(*shape)) return S_OK;
   VARIANT_BOOL wasEmpty = VARIANT_FALSE, isEmpty = VARIANT_FALSE;
   geometry->IsEmpty(&wasEmpty);
   RETURN_IF_FAILED(topology->Simplify());
@@ -184,6 +214,7 @@ HRESULT CreateGeometryFromDispatch(qiroGeometryType type, VARIANT_BOOL hasM, VAR
   ComPtr<IDispatch> parts(source);
   if (const auto described = query<IGpDescribeGeometry>(source))
     RETURN_IF_FAILED(takeOver(described.get(), type, frame, made, parts));
+  const Shape* const ofRow = shapeOf(made.get());
   if (made) made->get_GeometryType(&type);
   if (!made && type == qiroGeometryAny) {
     // A list of points may be a line, an area or just points.
@@ -207,7 +238,7 @@ HRESULT CreateGeometryFromDispatch(qiroGeometryType type, VARIANT_BOOL hasM, VAR
     frame.applyTo(made.get());
     frame.fillHeights(made.get());
   }
-  RETURN_IF_FAILED(makeSimple(type, made.get()));
+  if (!ofRow || !hasPlanes(*ofRow)) RETURN_IF_FAILED(makeSimple(type, made.get()));
   return made.copyTo(geometry);
 }
 

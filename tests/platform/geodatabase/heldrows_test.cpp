@@ -293,6 +293,22 @@ const Case cases[] = {
        return met + ", " + go(*rows);
      },
      "9, 8 7 6 4 3 2 1 0"},
+    {"a new row whose transaction was undone is refused, also where others have got its id", geodatabase,
+     [](Jobs& jobs) {
+       ComPtr<IRow> row;
+       EXPECT_OK(jobs.table()->CreateRow(row.out()));
+       EXPECT_OK(setValue(row.get(), L"NUM", Variant(12)));
+       Transaction undone(jobs.workspace());
+       EXPECT_OK(row->Store());
+       EXPECT_OK(row->Store());
+       undone.undo();
+       jobs.elsewhere([](Jobs& theirs, int first) { theirs.add(first); }, 20);
+       EXPECT_OK(setValue(row.get(), L"NUM", Variant(99)));
+       const bool isRefused = FAILED(row->Store()) && FAILED(row->Delete());
+       pendingError();
+       return (isRefused ? "refused, " : "taken, ") + jobs.left(L"NUM > 11");
+     },
+     "refused, 20 21 22 23 24 25 26 27 28 29 30 31"},
     {"in order rows come as they were, also where the caller has changed them", allFiles,
      [](Jobs& jobs) {
        const auto rows = sorted(jobs);

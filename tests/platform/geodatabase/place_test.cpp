@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 
@@ -76,6 +77,15 @@ TEST_F(Places, AreTheSameHoweverTheyAreWritten) {
 TEST_F(Places, OfAnOpenDatasetIsThatOfItsPath) {
   for (const wchar_t* const path : {L"lots.shp", L"city.gpkg/Roads", L"dem.tif", L"rows.csv", L"city.gpkg"})
     EXPECT_TRUE(Place::of(at(path).open().get()) == at(path)) << toUtf8(path);
+}
+
+// As a list of files is, given for one.
+TEST_F(Places, OfLongTextsAreComparedSoon) {
+  std::wstring list;
+  for (int i = 0; i < 20000; ++i) list += L"/data/a.shp;";
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_FALSE(at(list.c_str()) == at(L"lots.shp"));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(20));
 }
 
 TEST_F(Places, KnowWhatLiesThereAndWhere) {
