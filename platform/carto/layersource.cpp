@@ -120,7 +120,8 @@ void KeptSelection::letGo(ITable& table) {
   selection_.reset();
 }
 void KeptSelection::lose(ITable& now) {
-  if (ids_ && !areReplaced(ids_.get())) ids_ = lostRows(ids_.get(), now);
+  const bool hasRows = ids_ && !idsOf(ids_.get()).list().empty();
+  if (hasRows && !areReplaced(ids_.get())) ids_ = lostRows(ids_.get(), now);
 }
 
 // One of other data, or from before something was joined, is made anew. One whose rows are gone stays: who

@@ -317,6 +317,26 @@ TEST_F(Selections, AreNoEmptyOnesWhenNewDataHasOtherIds) {
   EXPECT_EQ(rows(path(L"out")), 6);
 }
 
+// Somebody looks there in between. In a GeoPackage of another program the rows alone tell that they are others.
+TEST_F(Selections, MeanNoRowsThatComeIntoAnEmptiedTable) {
+  const std::string towns = (folder.path() / "towns.gpkg").string();
+  const std::string fill = "ogr2ogr -update -append " + towns + " " + file() + " all -nln lots";
+  ASSERT_EQ(std::system(("ogr2ogr " + towns + " " + file() + " all -nln lots").c_str()), 0);
+  call(L"CopyFeatures_sample", {path(L"near").c_str(), path(L"none").c_str(), L"NUM < 0"});
+  for (const wchar_t* const selecting : {L"near", L"none"}) {
+    call(L"SelectByLocation_sample",
+         {folder.file(L"towns.gpkg/lots").c_str(), L"INTERSECT", path(selecting).c_str()});
+    ASSERT_EQ(askSqlite(towns, "DELETE FROM lots; DELETE FROM sqlite_sequence WHERE name = 'lots'"), "");
+    call(L"CopyFeatures_sample", {L"lots", path(L"copy").c_str()});
+    EXPECT_EQ(rows(path(L"copy")), 0);
+    ASSERT_EQ(std::system(fill.c_str()), 0);
+    Variant result;
+    EXPECT_EQ(FAILED(gp.call(L"DeleteFeatures_sample", {L"lots"}, result)),
+              std::wstring_view(selecting) == L"near");
+    EXPECT_EQ(askSqlite(towns, "SELECT count(*) FROM lots"), "6");
+  }
+}
+
 struct CurrentFolder {
   explicit CurrentFolder(const std::filesystem::path& folder) { std::filesystem::current_path(folder); }
   ~CurrentFolder() { std::filesystem::current_path(before); }

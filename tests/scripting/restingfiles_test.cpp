@@ -50,6 +50,20 @@ const Case kCases[] = {
      {"$ cp $FILE backup", "ann adds 7", "bob counts 407", "$ cp backup $FILE", "rests 400", "ann counts 400",
       "ann adds 2", "bob appends", "ann copies", "rests 802", "$ cp backup new && mv new $FILE",
       "ann counts 400", "bob copies", "ann adds 1", "rests 401"}},
+    // SQLite counts the same there then, and would go on with the rows that it knows.
+    {"YesterdaysFileIsPutBackOnANetworkAndWrittenAsOften",
+     Drive::onNetwork,
+     {"$ cp $FILE backup", "ann adds 1", "ann counts 401",
+      "$ cp backup $FILE && sqlite3 $FILE 'DELETE FROM cities WHERE rowid = 400'", "ann counts 399",
+      "ann adds 1", "rests 400"}},
+    // The same steps build it each night: SQLite counts as many changes of tables, and would look for them on their old pages.
+    {"ANewFileIsCopiedOverYesterdaysEachNight",
+     Drive::local,
+     {"$ for n in 9 200; do ogr2ogr $n.gpkg africa.gpkg cities -nln towns -limit $n && "
+      "ogr2ogr -update $n.gpkg africa.gpkg cities -limit $n; done; cp 9.gpkg $FILE",
+      "ann counts 9", "$ cp 200.gpkg $FILE", "ann adds 1", "rests 201", "ann counts 201", "$ cp 9.gpkg $FILE",
+      "ann counts 9", "ann adds 1", "rests 10", "ann writes 3", "$ cp 200.gpkg $FILE", "ann leaves",
+      "rests 200"}},
     {"YesterdaysFileIsPutBackBehindAKilledWriter",
      Drive::local,
      {"$ cp $FILE backup", "ann stores 50", "ann dies", "$ cp backup $FILE", "bob counts 400", "bob adds 1",

@@ -61,23 +61,6 @@ std::wstring wordsAboutOthers(sqlite3* handle, const std::wstring& file) {
   return isOnLocalDisk(toUtf8(file).c_str()) ? L"written by another process" : L"written on another machine";
 }
 
-sqlite3* openHandle(const std::string& name, int flags, int& result, std::int64_t& schemaVersion) {
-  sqlite3* handle = nullptr;
-  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, sharedFiles());
-  if (result == SQLITE_OK) {
-    constexpr int steps = 1'000'000;  // some hundredths of a second
-    waitForOthers(handle);
-    sqlite3_progress_handler(handle, steps, endWhenCancelled, handle);
-    // The first read finds out whether this is a database at all.
-    const auto read = [](void* version, int, char** values, char**) {
-      *static_cast<std::int64_t*>(version) = std::atoll(values[0]);
-      return 0;
-    };
-    result = sqlite3_exec(handle, "PRAGMA schema_version", read, &schemaVersion, nullptr);
-  }
-  return handle;
-}
-
 // The address of a file that nobody changes, for folders where SQLite cannot keep its side files.
 std::string immutableAddress(const std::wstring& file) {
   std::string address = "file:";
@@ -268,8 +251,7 @@ void Database::needOwnConnection() {
   if (handle_ && !isParents()) return;
   leaveToParent();
   open(Mode::open);
-  knownSchema_ = -1;  // what was read before may be old
-  isChanged_ = true, ++writesOfOthers_;
+  news_ = {true, true}, ++writesOfOthers_;  // what was read before may be old
 }
 
 namespace {
@@ -296,6 +278,18 @@ void Database::open(Mode mode) {
   }
 }
 
+sqlite3* Database::openHandle(const std::string& name, int flags, int& result, Schema& schema) {
+  sqlite3* handle = nullptr;
+  result = sqlite3_open_v2(name.c_str(), &handle, flags | SQLITE_OPEN_FULLMUTEX, sharedFiles());
+  if (result == SQLITE_OK) {
+    constexpr int steps = 1'000'000;  // some hundredths of a second
+    waitForOthers(handle);
+    sqlite3_progress_handler(handle, steps, endWhenCancelled, handle);
+    result = readSchema(handle, schema);  // finds out whether this is a database at all
+  }
+  return handle;
+}
+
 void Database::openFile(Mode mode) {
   constexpr int kMoments = 20;
   const std::string name = mode == Mode::memory ? ":memory:" : toUtf8(file_);
@@ -305,7 +299,7 @@ void Database::openFile(Mode mode) {
     if (const int made = ::open(name.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666); made >= 0) ::close(made);
   const int flags = SQLITE_OPEN_READWRITE | (mode == Mode::open ? 0 : SQLITE_OPEN_CREATE);
   const auto needsSideFiles = [&] {
-    handle_ = openHandle(name, flags, result, knownSchema_);
+    handle_ = openHandle(name, flags, result, known_);
     return mode == Mode::open && (result == SQLITE_CANTOPEN || result == SQLITE_READONLY);
   };
   for (int i = 0; needsSideFiles(); ++i) {
@@ -314,8 +308,7 @@ void Database::openFile(Mode mode) {
     if (now.hasLog && i >= kMoments) break;
     sqlite3_close(handle_);
     if (!now.hasLog) {
-      handle_ =
-          openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, knownSchema_);
+      handle_ = openHandle(immutableAddress(file_), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI, result, known_);
       if (result == SQLITE_OK) lookWhenOpened_ = now;
       if (result == SQLITE_OK || !look().hasLog || i >= kMoments) break;
       sqlite3_close(handle_);
@@ -414,9 +407,7 @@ Database::Changes Database::changesOfOthers() {
     if (!isReadOnly_) throw;
     return openAnew();  // others have just begun a log, or ended theirs
   }
-  if (!std::exchange(isChanged_, false)) return {};
-  const std::int64_t before = std::exchange(knownSchema_, schemaVersion());
-  return {before != knownSchema_, true};
+  return std::exchange(news_, {});
 }
 
 std::int64_t Database::schemaVersion() {
@@ -536,6 +527,7 @@ bool Database::tryRun(std::string_view sql) {
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
   if (!wasOpen && inTransaction()) {
     noteTransaction(handle_);
+    begun_ = markOfLastWrite(handle_, true);
     fitPages();
   }
   return result == SQLITE_OK;
@@ -575,9 +567,10 @@ Database::RowState Database::rowState() const {
   return {writesOfOthers_, ownChanges_ + (handle_ ? sqlite3_total_changes64(handle_) : 0)};
 }
 
-// Others may move a file, or put a new one in its place, while it is written to. What is committed then nobody finds.
+// Others may move a file, put a new one in its place or copy one over it, while it is written to. What is committed then nobody
+// finds, or it destroys the new one.
 void Database::refuseMoved() {
-  if (!forks_ || isInPlace()) return;
+  if (!forks_ || (isInPlace() && !isWrittenOver())) return;
   run("ROLLBACK");
   throw Failure{
       E_FAIL,

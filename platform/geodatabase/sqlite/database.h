@@ -170,6 +170,9 @@ class Database {
   void goOn();
   void comeToEnd(bool does);
   void commit();  // refused, and undone, when the file was moved or replaced meanwhile
+  void forgetBegin() {
+    begun_.reset();
+  }  // a statement of a caller's may have begun a transaction: nobody knows when
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
@@ -223,6 +226,12 @@ class Database {
     friend bool operator==(const Look&, const Look&) = default;
   };
   Look look() const;
+  struct Schema {  // that SQLite has read
+    std::int64_t version = 0;
+    std::size_t tables = 0;  // a sum over them
+  };
+  static int readSchema(sqlite3* handle, Schema& schema);
+  static sqlite3* openHandle(const std::string& name, int flags, int& result, Schema& schema);
   void open(Mode mode);
   void openFile(Mode mode);
   void begin(Mode mode);
@@ -233,7 +242,10 @@ class Database {
   void needOwnConnection();
   bool isKept() const;
   std::int64_t readDataVersion();
+  bool isWrittenOver() const;  // since the transaction began
   void lookForWrites();
+  std::optional<WriteMark> learnWrites();
+  bool learnTables();  // whether they may be others than before
   Statement tryPrepareReading(std::string_view sql);
   void fill(RandomFile& copy);
   bool isFileWhole(Database& helper);
@@ -249,12 +261,14 @@ class Database {
   Statement dataVersion_, schemaVersion_;
   Statement look_;  // stands at a row as long as it goes on
   HeldRows* held_ = nullptr;
-  std::int64_t knownData_ = 0, knownSchema_ = 0;
+  std::int64_t knownData_ = 0;
+  Schema known_;
   std::int64_t writesOfOthers_ = 0;
-  std::int64_t ownChanges_ = 0;    // that the connection does not count
-  std::optional<WriteMark> seen_;  // since then nothing was written
+  std::int64_t ownChanges_ = 0;     // that the connection does not count
+  std::optional<WriteMark> seen_;   // since then nothing was written
+  std::optional<WriteMark> begun_;  // when the last transaction began
   OneCall::Look lastLook_;
-  bool isChanged_ = false;  // by others, which changesOfOthers has not told yet
+  Changes news_;  // which changesOfOthers has not told yet
   bool isReadOnly_ = false;
   std::size_t pages_ = kFewPages;       // so many bytes of them stay in memory outside of transactions
   std::optional<std::uint32_t> state_;  // that is read: how many transactions the log's index has counted

@@ -261,9 +261,9 @@ std::wstring wordsAboutWriterHere(sqlite3* database) {
   sqlite3_file* const file = fileOf(database);
   return file ? of(file).users->wordsAboutWriter(file) : std::wstring();
 }
-std::optional<WriteMark> markOfLastWrite(sqlite3* database) {
+std::optional<WriteMark> markOfLastWrite(sqlite3* database, bool hasLock) {
   sqlite3_file* const file = fileOf(database);
-  if (!file || !of(file).isLocal) return {};
+  if (!file || !(of(file).isLocal || hasLock) || of(file).level == SQLITE_LOCK_EXCLUSIVE) return {};
   WriteMark mark;
   if (of(file).hasLog) {
     const auto transactions = transactionsIn(of(file));

@@ -31,8 +31,8 @@ void waitForOthers(sqlite3* database);
 std::wstring wordsAboutWriterHere(sqlite3* database);
 
 // The same for any state of the database, at the price of one short read. Nothing where that may be answered from memory,
-// as on drives of other machines.
-std::optional<WriteMark> markOfLastWrite(sqlite3* database);
+// as on drives of other machines for who has no lock there, and where a transaction has no room in memory and has begun to write.
+std::optional<WriteMark> markOfLastWrite(sqlite3* database, bool hasLock = false);
 // So many bytes at the beginning of one without a log are what writers count. The rest is the time of the file.
 inline constexpr int kCountInMark = 8;
 }  // namespace qiro::store

@@ -263,16 +263,15 @@ bool GeoPackageStore::isDeleted(std::wstring_view table) {
 }
 
 void GeoPackageStore::forgetDeleted(std::wstring_view table) {
-  std::vector<std::wstring> indexes;
+  std::vector<SpatialIndex::Names> indexes;
   if (findListed(L"gpkg_extensions")) {
     Statement registered = database_.prepare(
         "SELECT table_name, column_name FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index' AND "
         "table_name = ? COLLATE NOCASE");
     for (registered.bind(1, table); registered.step();)
-      indexes.push_back(fromUtf8(SpatialIndex::rtreeOf(registered.cell(0).data, registered.cell(1).data)));
+      indexes.push_back({std::string(registered.cell(0).data), std::string(registered.cell(1).data), {}});
   }
-  for (const std::wstring& index : indexes)
-    if (findListed(index)) database_.run("DROP TABLE " + identifier(index));
+  for (const SpatialIndex::Names& index : indexes) SpatialIndex(database_, index).dropLeft();
   for (const Mention& mention : mentionsOfTables())
     if (findListed(fromUtf8(mention.table)))
       database_
@@ -360,6 +359,7 @@ void GeoPackageStore::execute(std::wstring_view sql) {
   database_.run(toUtf8(sql));
   for (const auto& table : openTables()) table->hasChanged();
   isAlone_ = false;  // the statement may have begun a transaction of its own, or ended one
+  database_.forgetBegin();
   written_.clear();
   touchSchema();
 }
@@ -464,6 +464,11 @@ const GeoPackageStore::ListedTable* GeoPackageStore::findListed(std::wstring_vie
   const auto lock = database_.guard();
   knownDatasets();
   return known_.find(name);
+}
+
+bool GeoPackageStore::keepsIndex(const TableInfo& info) {
+  const auto lock = database_.guard();
+  return known_.keepsIndex(database_, info.name, indexNameOf(info));
 }
 
 bool GeoPackageStore::isNoted(std::wstring_view table) {

@@ -204,6 +204,7 @@ class GeoPackageStore final : public WorkspaceStore,
   using ListedTable = KnownFile::ListedTable;
   // A table or view by its name, in whatever letter case; null where there is none. Good until the next call.
   const ListedTable* findListed(std::wstring_view name);
+  bool keepsIndex(const TableInfo& info);  // see KnownFile
   // The spatial index of a table: one object for all who write, since changes may wait in it.
   std::shared_ptr<SpatialIndex> indexOf(const TableInfo& info);
 

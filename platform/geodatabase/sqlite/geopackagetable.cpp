@@ -88,7 +88,10 @@ RecognisedTable::Test GeoPackageTable::recognise() {
     if (!table) return false;
     const auto known = table->store().database().guard();
     const auto current = table->schema();
-    return current->entry == entry && current->key == key && (!rows || rows->areIn(table->store(), *current));
+    if (current->entry != entry || current->key != key) return false;
+    // Whoever has selected rows of a table that is empty by now means none of those that come there.
+    if (rows && rows->isEmpty()) return KnownRows(table->store(), *current).isEmpty();
+    return !rows || rows->areIn(table->store(), *current);
   };
 }
 
@@ -152,6 +155,16 @@ std::shared_ptr<const TableSchema> GeoPackageTable::schemaOfRows() {
   return now;
 }
 
+std::shared_ptr<const TableSchema> GeoPackageTable::schemaToWrite() {
+  auto now = schemaOfRows();
+  if (!now->oldIndex || std::exchange(asked_, now) == now) return now;
+  store_->stopReaders();
+  if (!now->oldIndex->dropLeft()) return now;
+  now->oldIndex->drop();
+  store_->touchSchema();
+  return schemaOfRows();
+}
+
 std::unique_ptr<RowReader> GeoPackageTable::read(const RowQuery& query) {
   const auto lock = store_->database().guard();
   if (query.ids) schemaOfRows();
@@ -198,7 +211,7 @@ void GeoPackageTable::updateOf(const TableInfo& known, std::int64_t id, std::spa
   const auto turn = store_->beginWriting(values, kept);
   countWrite();
   store_->database().keepManyPages();
-  const auto current = schemaOfRows();
+  const auto current = schemaToWrite();
   std::vector<std::int32_t> places;
   if (&known != &current->info) fields = places = placesToWrite(known, fields, current->info);
   if (updateSchema_ != current || !std::ranges::equal(updatedFields_, fields)) {
@@ -244,7 +257,7 @@ void GeoPackageTable::remove(std::span<const std::int64_t> ids) {
   const auto turn = store_->beginWriting();
   countWrite();
   store_->database().keepManyPages();
-  const auto current = schemaOfRows();
+  const auto current = schemaToWrite();
   const std::string row = " FROM " + identifier(current->name) + " WHERE " + current->key + " = ?";
   // A trigger may have a row stay, and do something else with it.
   const auto erase = [&] {

@@ -52,6 +52,7 @@ class GeoPackageTable final : public TableStore,
   std::shared_ptr<const TableSchema> schema();
   // The same for who knows rows by their ids: these mean others once the table was replaced. Throws then.
   std::shared_ptr<const TableSchema> schemaOfRows();
+  std::shared_ptr<const TableSchema> schemaToWrite();  // the same for who has begun to write
   void renamed(std::wstring_view name);
   void rest() { updateStatement_ = {}, updateSchema_.reset(); }  // keeps no statement
 
@@ -92,6 +93,7 @@ class GeoPackageTable final : public TableStore,
   std::shared_ptr<ContentsEntry> contents_;
   std::shared_ptr<const TableSchema> opened_;  // what it was then
   std::shared_ptr<const TableSchema> seen_;    // when somebody last asked whether it is in place
+  std::shared_ptr<const TableSchema> asked_;   // whether its old index can go
   std::optional<KnownRows> knownRows_;
   bool isReplaced_ = false;
   std::optional<CountedFilling> countedFilling_;

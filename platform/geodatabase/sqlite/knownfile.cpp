@@ -236,6 +236,19 @@ std::int64_t KnownFile::fillingOf(Database& database, std::wstring_view table) {
   return found == fillings_->end() ? 0 : found->second;
 }
 
+bool KnownFile::keepsIndex(Database& database, std::wstring_view table, std::wstring_view index) {
+  if (!keepers_) {
+    Statement triggers = database.prepare(
+        "SELECT tbl_name, group_concat(CASE WHEN name LIKE '%insert' THEN sql END) FROM sqlite_schema WHERE type = "
+        "'trigger' AND (name LIKE 'rtree%insert' OR name LIKE 'rtree%update%') GROUP BY tbl_name HAVING count(DISTINCT "
+        "name LIKE '%insert') = 2");
+    for (keepers_.emplace(); triggers.step();)
+      keepers_->emplace(String(triggers.text(0)), String(triggers.text(1)));
+  }
+  const auto found = keepers_->find(String(table));
+  return found != keepers_->end() && SpatialIndex::isNamedIn(found->second.view(), index);
+}
+
 std::string KnownFile::laterColumn(Database& database, const std::string& row, const std::string& column) {
   if (ownTables != OwnTables::good && !ownColumns_) {
     Statement columns = database.prepare(
@@ -274,6 +287,7 @@ void KnownFile::add(const TableInfo& info, bool hasIndex) {
     dataset.shapeField = shape.name;
     dataset.shapeType = shapeColumnOf(shape.geometry.get()).type;
     if (hasIndex) list(indexNameOf(info), true);
+    if (hasIndex && keepers_) keepers_->insert_or_assign(String(info.name), String(indexNameOf(info)));
   }
   const auto first = std::ranges::find_if(
       *datasets, [](const DatasetInfo& each) { return each.type != qiroDTFeatureDataset; });

@@ -43,6 +43,8 @@ class KnownFile {
   std::string laterColumn(Database& database, const std::string& row, const std::string& column);
   // Objects of a kind, or any for "". Most files have none, and are asked for them with every table.
   bool keeps(Database& database, std::wstring_view kind);
+  // Whether triggers of a table keep its spatial index. Others may have taken them away, or put the table there anew.
+  bool keepsIndex(Database& database, std::wstring_view table, std::wstring_view index);
   // Null where there is none. Good until the next change.
   const ListedTable* find(std::wstring_view name) const;
 
@@ -72,6 +74,8 @@ class KnownFile {
   void readSchema(Database& database);
   std::optional<std::set<std::string>> ownColumns_;  // of tables that this release has not made
   std::optional<std::map<std::wstring, std::int64_t, std::less<>>> fillings_;
+  // What is done for a new row, by tables that have triggers for new and for changed ones.
+  std::optional<std::map<String, String, LessLikeSqlite>> keepers_;
 };
 
 // What the spatial index of a table is called.

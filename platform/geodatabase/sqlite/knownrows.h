@@ -14,6 +14,7 @@ class KnownRows {
   // shapes that are left are the same then, or most values in a table without any. Where none is left, and there are rows
   // with smaller ids than all had, others have made the table anew: it goes on with greater ones.
   bool areIn(GeoPackageStore& store, const TableSchema& table) const;
+  bool isEmpty() const { return rows_.empty(); }
   std::int64_t lastId() const { return rows_.empty() ? 0 : rows_.back().id; }
 
  private:

@@ -79,7 +79,7 @@ class Writer final : public RowWriter, public HeldRows {
     table_->countWrite();
     tellFailure();
     if (table_->store().generationOfWriters() != generation_) {
-      followTable(table_->schemaOfRows());
+      followTable(table_->schemaToWrite());
       generation_ = table_->store().generationOfWriters();
     }
     if (!id) id = table_->idBehindDeleted(*schema_, lastId_);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/base/characters.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/os/utf8.h"
 #include "platform/text/string.h"
@@ -82,6 +83,17 @@ std::string triggerStatement(const SpatialTrigger& trigger, const SpatialIndex::
 std::string SpatialIndex::rtreeOf(std::string_view table, std::string_view shape) {
   return "rtree_" + std::string(table) + "_" + std::string(shape);
 }
+bool SpatialIndex::isNamedIn(std::wstring_view triggers, std::wstring_view rtree) {
+  String text(triggers), name(rtree);
+  for (String* const each : {&text, &name}) each->Replace(L"\"", L"");
+  const auto isLonger = [&](int end) {
+    const String next = text.Mid(end, 1);
+    return next == L"_" || (!next.IsEmpty() && isLetterOrDigit(next.view().front()));
+  };
+  int at = text.FindNoCase(name.view());
+  while (at >= 0 && isLonger(at + name.GetLength())) at = text.FindNoCase(name.view(), at + 1);
+  return at >= 0;
+}
 
 void SpatialIndex::create() {
   database_.run(rtreeStatement(names_));
@@ -100,6 +112,7 @@ void SpatialIndex::enroll() {
 }
 
 void SpatialIndex::build() {
+  dropLeft();
   create();
   fillFromRows();
 }
@@ -140,6 +153,28 @@ void SpatialIndex::buildAll(Database& database, std::span<const std::shared_ptr<
 
 void SpatialIndex::dropBehindTable() { database_.run(fill("DROP TABLE IF EXISTS %R", names_)); }
 
+bool SpatialIndex::dropLeft() {
+  if (!isThere()) return true;
+  // Triggers that somebody has named otherwise would write to nothing. "a" with the column "b_c" and "a_b" with "c" want one
+  // name: then it is the other's.
+  Statement writers = database_.prepare(
+      "SELECT name, sql, name LIKE 'rtree%' AND (lower(tbl_name) = lower(?2) OR NOT EXISTS (SELECT 1 FROM "
+      "gpkg_geometry_columns WHERE lower(table_name) = lower(tbl_name) AND lower('rtree_' || table_name || '_' || "
+      "column_name) = lower(?1))) FROM sqlite_schema WHERE type = 'trigger' AND instr(lower(replace(sql, '\"', '')), "
+      "lower(replace(?1, '\"', '')))");
+  const std::string index = rtree();
+  writers.bind(1, Cell::text(index)).bind(2, Cell::text(names_.table));
+  std::vector<std::string> triggers;
+  while (writers.step()) {
+    if (!isNamedIn(writers.text(1), fromUtf8(index))) continue;
+    if (!writers.integer(2)) return false;
+    triggers.emplace_back(writers.cell(0).data);
+  }
+  for (const std::string& trigger : triggers) database_.run("DROP TRIGGER " + identifier(trigger));
+  dropBehindTable();
+  return true;
+}
+
 void SpatialIndex::stepAside() {
   takeTriggers();
   dropBehindTable();
@@ -179,11 +214,11 @@ void SpatialIndex::createTriggers() {
 std::vector<std::string> SpatialIndex::takeTriggers() {
   std::vector<std::string> found, statements;
   Statement triggers = database_.prepare(
-      "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?1) AND "
-      "lower(substr(name, 1, length(?2))) = lower(?2)");
-  const std::string prefix = rtree() + "_";
-  triggers.bind(1, Cell::text(names_.table)).bind(2, Cell::text(prefix));
+      "SELECT name, sql FROM sqlite_schema WHERE type = 'trigger' AND lower(tbl_name) = lower(?) AND name LIKE 'rtree%'");
+  triggers.bind(1, Cell::text(names_.table));
+  const std::wstring index = fromUtf8(rtree());
   while (triggers.step()) {
+    if (!isNamedIn(triggers.text(1), index)) continue;
     found.emplace_back(triggers.cell(0).data);
     statements.emplace_back(triggers.cell(1).data);
   }

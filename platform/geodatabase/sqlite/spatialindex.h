@@ -35,6 +35,8 @@ class SpatialIndex final : public Pending {
 
   static std::string rtreeOf(std::string_view table, std::string_view shape);
   std::string rtree() const { return rtreeOf(names_.table, names_.shape); }
+  // Whether triggers write to an R-tree, by their statements: who renames a table by hand leaves them their old names.
+  static bool isNamedIn(std::wstring_view triggers, std::wstring_view rtree);
 
   void create();  // empty, with its triggers and its registration
   void build();   // over the rows that are there
@@ -42,6 +44,9 @@ class SpatialIndex final : public Pending {
   static void buildAll(Database& database, std::span<const std::shared_ptr<SpatialIndex>> indexes);
   void drop();
   void dropBehindTable();  // when the table has gone, with its triggers; the registration is its owner's
+  // The same for what others leave, who drop tables, replace them or rename them. Triggers of a renamed one still write
+  // there, where nobody looks for its rows. False where somebody still needs the index.
+  bool dropLeft();
   // The registration alone: it says that the index is still to be built.
   void enroll();
   // For a table that nobody searches for a while: only the registration stays, and tells `stepBack` what to

@@ -299,7 +299,11 @@ TableSchema readTableSchema(GeoPackageStore& store, std::wstring_view name) {
   if (store.isNoted(schema.info.name)) readNotes(store, schema.info);
   if (schema.info.shape >= 0) {
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
-    if (schema.info.oid >= 0 && hasIndex) schema.index = store.indexOf(schema.info);
+    if (schema.info.oid >= 0 && hasIndex) {
+      auto index = store.indexOf(schema.info);
+      const bool isKept = index->isLoading() || store.keepsIndex(schema.info);
+      (isKept ? schema.index : schema.oldIndex) = std::move(index);
+    }
   }
   return schema;
 }
@@ -377,6 +381,7 @@ void writeTableSchema(GeoPackageStore& store, const TableInfo& info) {
         .bind(6, shape.mayLackM ? kOptional : std::int64_t{shape.m})
         .run();
     const auto index = spatialIndexOf(database, info);
+    if (store.findListed(indexNameOf(info))) index->dropLeft();
     store.makesIndexLater(info) ? index->enroll() : index->create();
   }
   writeOwnSchema(store, info);
@@ -438,6 +443,7 @@ void renameAside(Database& database, const std::string& table, const std::string
 void renameTable(GeoPackageStore& store, std::wstring_view name, std::wstring_view newName) {
   Database& database = store.database();
   const TableSchema schema = readTableSchema(store, name);
+  if (schema.oldIndex && schema.oldIndex->dropLeft()) schema.oldIndex->drop();
   const std::string newTable = toUtf8(newName);
   const bool goesAside = Replacement::isAside(newName);
   if (schema.index && goesAside) schema.index->stepAside();
@@ -457,7 +463,13 @@ void eraseTable(GeoPackageStore& store, std::wstring_view name) {
   if (store.findListed(L"gpkg_metadata_reference")) eraseDocuments(database, schema->name);
   // The index's triggers go with the table, in one step instead of six.
   database.run((schema->isView ? "DROP VIEW " : "DROP TABLE ") + identifier(schema->name));
-  if (schema->index) schema->index->dropBehindTable();
+  if (schema->index)
+    schema->index->dropBehindTable();
+  else if (schema->info.shape >= 0 && !schema->isView)
+    SpatialIndex(
+        database,
+        {schema->name, toUtf8(schema->info.fields[static_cast<std::size_t>(schema->info.shape)].name), {}})
+        .dropLeft();
   for (const Mention& mention : mentionsOfTables()) {
     if (!store.findListed(fromUtf8(mention.table))) continue;
     database

@@ -29,7 +29,8 @@ struct TableSchema {
   ShapeColumn shape;
   std::string declaredShapes;  // "MULTIPOLYGON"
   std::int32_t referenceId = 0;
-  std::shared_ptr<SpatialIndex> index;  // null for none
+  std::shared_ptr<SpatialIndex> index;     // null for none
+  std::shared_ptr<SpatialIndex> oldIndex;  // may lack rows; who writes drops it
   std::shared_ptr<KnownExtent> extent = std::make_shared<KnownExtent>();
   // Those of attributes, once somebody has asked for them.
   std::shared_ptr<std::optional<std::vector<IndexInfo>>> attributeIndexes =

@@ -2,7 +2,10 @@
 // never changed: ours have SQLite's rollback journal, and those that came with a log keep it.
 #include <sqlite3.h>
 
+#include <cstdlib>
 #include <cstring>
+#include <functional>
+#include <string_view>
 
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/geodatabase/sqlite/databasefile.h"
@@ -19,13 +22,23 @@ std::int64_t Database::readDataVersion() {
 }
 
 namespace {
-// Whoever writes counts it in the head. Where the file is a newer one and the count is not, somebody has put back a backup, and
-// written as often as was written before: SQLite would go on with pages and tables of the old state.
-bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
-  return !before.isOfLog && !now.isOfLog &&
+// Whoever writes counts it in the head.
+bool countTheSame(const WriteMark& before, const WriteMark& now) {
+  return before.isOfLog || now.isOfLog ||
          std::memcmp(before.bytes.data(), now.bytes.data(), kCountInMark) == 0;
 }
+// Where the file is a newer one and the count is not, somebody has put back a backup, and written as often as was written before:
+// SQLite would go on with the pages of the old state.
+bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
+  return before != now && !before.isOfLog && !now.isOfLog && countTheSame(before, now);
+}
 }  // namespace
+
+// A transaction keeps all others out who ask for locks.
+bool Database::isWrittenOver() const {
+  const auto now = markOfLastWrite(handle_, true);
+  return begun_ && now && !countTheSame(*begun_, *now);
+}
 
 // SQLite locks the file to answer that, and a tool asks many times. Who stands in an older state must ask, as he is
 // answered for that one.
@@ -34,18 +47,61 @@ void Database::lookForWrites() {
   if (sqlite3_txn_state(handle_, "main") == SQLITE_TXN_READ && !keepsLog() && readDataVersion() == knownData_)
     return;
   const auto look = OneCall::Look::now();
-  const auto mark = markOfLastWrite(handle_);
-  if (mark && mark == seen_) return;
+  const auto near = markOfLastWrite(handle_);
+  if (near && near == seen_) return;
   const bool isNewest = sqlite3_txn_state(handle_, "main") == SQLITE_TXN_NONE;
-  if (isNewest && mark && seen_ && isCopiedOver(*seen_, *mark)) {
-    sqlite3_db_release_memory(handle_);
-    sqlite3_exec(handle_, "PRAGMA writable_schema = RESET", nullptr, nullptr, nullptr);
-    ++writesOfOthers_, isChanged_ = true, knownSchema_ = -1;
+  const auto mark = learnWrites();
+  const auto before = std::exchange(seen_, isNewest ? mark : std::nullopt);
+  if (before && seen_ && isCopiedOver(*before, *seen_)) {
+    sqlite3_file_control(handle_, "main", SQLITE_FCNTL_RESET_CACHE, nullptr);
+    knownData_ = -1, seen_.reset();
+    seen_ = learnWrites();
   }
-  const std::int64_t version = readDataVersion();
-  if (std::exchange(knownData_, version) != version) ++writesOfOthers_, isChanged_ = true;
-  seen_ = isNewest && markOfLastWrite(handle_) == mark ? mark : std::nullopt;
-  if (!mark) lastLook_ = look;  // else one costs next to nothing
+  if (!near) lastLook_ = look;  // else one costs next to nothing
+}
+
+// Answers the mark of the last write that it knows of.
+std::optional<WriteMark> Database::learnWrites() {
+  // With a log others commit meanwhile, and what comes after this is to be seen. Without one nobody does before the end.
+  const auto near = keepsLog() ? markOfLastWrite(handle_) : std::nullopt;
+  dataVersion_.step();
+  const std::unique_ptr<Statement, void (*)(Statement*)> end(&dataVersion_,
+                                                             [](Statement* its) { its->reset(); });
+  const std::int64_t version = dataVersion_.integer(0);
+  if (version != knownData_) {
+    news_ = {learnTables() || news_.tables, true};
+    ++writesOfOthers_, knownData_ = version;
+  }
+  return keepsLog() ? near : markOfLastWrite(handle_, true);
+}
+
+// SQLite reads its schema anew where the file counts another change of tables. A file that was built by the same steps and copied
+// over this one counts the same, and has its tables on other pages.
+bool Database::learnTables() {
+  const auto forget = [this] { run("PRAGMA writable_schema = RESET"); };
+  const Schema before = known_;
+  const bool isCounted = schemaVersion() != before.version;
+  if (isCounted) forget();  // here, as readSchema has SQLite read it
+  if (const int result = readSchema(handle_, known_)) throwSqliteFailure(handle_, result, file_);
+  const bool areOthers = known_.tables != before.tables;
+  if (areOthers && !isCounted) forget();
+  return areOthers || isCounted;
+}
+
+// Reads the whole schema, when a file is opened and once after each write of others that is noticed: 0.05 ms, and 7 ms with
+// 2,000 layers.
+int Database::readSchema(sqlite3* handle, Schema& schema) {
+  schema = {};
+  const auto add = [](void* to, int, char** values, char**) {
+    auto& [version, tables] = *static_cast<Schema*>(to);
+    version = std::atoll(values[0]);
+    for (const char* each : {values[1], values[2]})
+      tables = tables * 31 + std::hash<std::string_view>()(each ? each : "");
+    return 0;
+  };
+  return sqlite3_exec(
+      handle, "SELECT schema_version, rootpage, sql FROM pragma_schema_version LEFT JOIN sqlite_schema", add,
+      &schema, nullptr);
 }
 
 // Of others than SQLite itself, whose R-trees have some that end with the connection.

@@ -376,11 +376,94 @@ TEST_F(ForeignFiles, TakeRowsOneByOneAndKeepTheirJournal) {
   EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode"), "delete");
 }
 
-TEST_F(ForeignFiles, LeaveTheNamesOfTablesThatWereDropped) {
-  for (const int rows : {2, 3}) {
+TEST_F(ForeignFiles, LeaveTheNamesOfTablesThatWereDroppedRenamedOrReplaced) {
+  int rows = 2;
+  for (const char* const change :
+       {"DROP TABLE points", "ALTER TABLE points RENAME TO old",
+        "CREATE TABLE p AS SELECT * FROM points; DROP TABLE points; ALTER TABLE p RENAME TO points"}) {
     EXPECT_EQ(count(createPoints(L"points", rows).get()), rows);
-    runElsewhere("DROP TABLE points");
+    runElsewhere(change);
+    ++rows;
   }
+  ASSERT_OK(query<IDataset>(table(L"points"))->Delete());
+  EXPECT_EQ(count(createPoints(L"points", rows).get()), rows);
+}
+
+// Who changes rows by plain SQL takes its triggers away before, or puts the whole table there anew, and goes on so.
+TEST_F(ForeignFiles, HaveNoSpatialIndexWhereNoTriggersKeepIt) {
+  for (
+      const char* const change :
+      {"DROP TRIGGER rtree_points_Shape_insert; INSERT INTO points (Shape) SELECT Shape FROM points WHERE NUM = 1",
+       "DROP TRIGGER rtree_points_Shape_update1; DROP TRIGGER rtree_points_Shape_update2; DROP TRIGGER "
+       "rtree_points_Shape_update3; DROP TRIGGER rtree_points_Shape_update4; UPDATE points SET Shape = (SELECT Shape "
+       "FROM points WHERE NUM = 1) WHERE NUM = 2",
+       "CREATE TABLE p (OBJECTID INTEGER PRIMARY KEY, Shape, NUM, NAME); INSERT INTO p SELECT * FROM points UNION ALL "
+       "SELECT NULL, Shape, NULL, NULL FROM points WHERE NUM = 1; DROP TABLE points; ALTER TABLE p RENAME TO points",
+       "ALTER TABLE points RENAME TO old; CREATE TABLE points (OBJECTID INTEGER PRIMARY KEY, Shape, NUM, NAME); INSERT "
+       "INTO points SELECT * FROM old UNION ALL SELECT NULL, Shape, NULL, NULL FROM old WHERE NUM = 1"}) {
+    createPoints(L"points", 3);
+    runElsewhere(change);
+    const auto points = table(L"points");
+    EXPECT_EQ(count(points.get(), around(1, 1).get()), 2) << change;
+    ComPtr<IRow> row;
+    ASSERT_OK(points->CreateRow(row.out()));
+    ASSERT_OK(row->Store());
+    runElsewhere("UPDATE points SET Shape = (SELECT Shape FROM points WHERE NUM = 1)");
+    EXPECT_EQ(count(points.get(), around(1, 1).get()), count(points.get())) << change;
+    ASSERT_OK(query<IDataset>(points)->Delete());
+  }
+}
+
+void storeRow(ITable* table) {
+  ComPtr<IRow> row;
+  ASSERT_OK(table->CreateRow(row.out()));
+  EXPECT_OK(row->Store()) << pendingError();
+}
+
+constexpr const char* kFreeShapes =
+    "DROP TRIGGER rtree_points_Shape_update1; DROP TRIGGER rtree_points_Shape_update2; DROP TRIGGER "
+    "rtree_points_Shape_update3; DROP TRIGGER rtree_points_Shape_update4; ";
+
+// A reader of more than 32 MB stands in the file.
+TEST_F(ForeignFiles, LoseAnOldSpatialIndexWhileTheyAreRead) {
+  createPoints(L"points", 40);
+  runElsewhere(std::string(kFreeShapes) + "UPDATE points SET NAME = hex(zeroblob(500000))");
+  const auto points = table(L"points");
+  ComPtr<ICursor> rows;
+  ASSERT_OK(points->Search(nullptr, VARIANT_FALSE, rows.out()));
+  ComPtr<IRow> row;
+  ASSERT_EQ(rows->NextRow(row.out()), S_OK);
+  EXPECT_OK(setValue(row.get(), L"NUM", Variant(std::int32_t{7})));
+  EXPECT_OK(row->Store()) << pendingError();
+  for (int i = 1; i < 40; ++i) ASSERT_EQ(rows->NextRow(row.out()), S_OK) << i;
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'"), "0");
+}
+
+// Its triggers have their old names then, and write to the new one, in whatever words.
+TEST_F(ForeignFiles, KeepTheirSpatialIndexWhenTheyAreRenamedByHand) {
+  createPoints(L"points", 3);
+  runElsewhere(
+      "ALTER TABLE points RENAME TO towns; ALTER TABLE rtree_points_Shape RENAME TO rtree_towns_Shape; "
+      "UPDATE gpkg_contents SET table_name = 'towns', identifier = 'towns' WHERE table_name = 'points'; "
+      "UPDATE gpkg_geometry_columns SET table_name = 'towns'; UPDATE gpkg_extensions SET table_name = 'towns' WHERE "
+      "table_name = 'points'; DROP TRIGGER rtree_points_Shape_insert; CREATE TRIGGER rtree_points_Shape_insert AFTER "
+      "INSERT ON towns BEGIN INSERT OR REPLACE INTO rtree_towns_Shape(id, minx, maxx, miny, maxy) VALUES "
+      "(NEW.OBJECTID, 0, 1, 0, 1); END");
+  const std::string count = "SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'";
+  const std::string before = askSqlite(file(), count);
+  storeRow(table(L"towns").get());
+  EXPECT_EQ(askSqlite(file(), count), before);
+  runElsewhere(kFreeShapes);
+  storeRow(table(L"towns").get());
+  EXPECT_EQ(askSqlite(file(), count), "0");
+}
+
+TEST_F(ForeignFiles, TakeRowsInTransactionsThatBeginBySql) {
+  const auto points = createPoints(L"points", 3);
+  storeRow(points.get());
+  ASSERT_OK(workspace->ExecuteSQL(L"BEGIN"));
+  storeRow(points.get());
+  EXPECT_EQ(count(points.get()), 5);
 }
 
 // Tables without rows of their own are in no list, and open all the same.
