@@ -323,14 +323,15 @@ void LayerSource::State::open() {
   if (isOpen()) return;
   if (table) loseRows();
   if (name && SUCCEEDED(name->Open(opened.out()))) table = query<ITable>(opened), shown.reset();
-  if (const auto closed = std::exchange(recognises, nullptr)) findAgain(closed);
+  if (recognises) findAgain();
+  if (table) recognises = nullptr;  // else other data may come in its place
 }
 
-// Rows are selected in the data, whatever that is called by now.
-void LayerSource::State::findAgain(const RecognisesTable& closed) {
+// Rows are selected in the data, whatever that is called by now. To look for it opens all that lies there.
+void LayerSource::State::findAgain() {
   const bool hasRows = selection.ids() || definitionSelection.ids();
-  if (!hasRows || (table && closed(*table))) return;
-  if (const auto renamed = renamedTable(name.get(), closed)) {
+  if (!hasRows || (table && recognises(*table))) return;
+  if (const auto renamed = std::exchange(wasSought, true) ? nullptr : renamedTable(name.get(), recognises)) {
     table = renamed;
     query<IDataset>(renamed)->get_FullName(name.out());
   } else if (table) {
@@ -351,9 +352,11 @@ void LayerSource::State::letGo() {
   const bool isGone = !isOpen();
   recognises = isGone ? nullptr : recognitionOf(table.get());
   if (!recognises && !isGone) return;
+  wasSought = false;
   name = nameNow();
   selection.letGo(*table), definitionSelection.letGo(*table);
   if (isGone) loseRows();
+  for (const auto& closed : {table, shown}) letGoOfSets(closed.get(), name.get(), recognises);
   table.reset(), shown.reset();
 }
 

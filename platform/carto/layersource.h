@@ -115,7 +115,8 @@ class LayerSource {
     ComPtr<IName> name;
     ComPtr<ITable> table;
     ComPtr<ITable> shown;        // null until somebody asks
-    RecognisesTable recognises;  // the table that was closed
+    RecognisesTable recognises;  // the table that was closed, until it is open again
+    bool wasSought = false;      // under other names
     std::vector<Join> joins;
     std::vector<KeptRelationship> relates;
     bool closesWhenIdle = false;
@@ -134,7 +135,7 @@ class LayerSource {
     void showIfPossible();
     void letGo();
     void letGoOfMemory();
-    void findAgain(const RecognisesTable& closed);
+    void findAgain();
     void loseRows();
     void selectAnew();
     std::vector<ComPtr<IName>*> links(qiroDataLink link);

@@ -55,7 +55,8 @@ class FIDSet final : public ValueObject<FIDSet, IFIDSet, IFIDSetOperations, IPer
   }
   bool equals(const FIDSet& other) const { return ids_.list() == other.ids_.list(); }
   const SortedIds& ids() const { return ids_; }
-  // The table whose rows they are. Null where only the ids are known: they mean the rows of any table.
+  // Stands for the table whose rows they are (replaceddata.h). Null where only the ids are known: they mean the rows of any
+  // table.
   const ComPtr<IUnknown>& selectedIn() const { return selectedIn_; }
 
   HRESULT Add(std::int32_t id) override;

@@ -38,6 +38,10 @@ std::string stateOfTable(ITable* table);
 // better stay open, as on a server or in memory.
 using RecognisesTable = std::function<bool(ITable& now)>;
 RecognisesTable recognitionOf(ITable* table);
+// Stands for a table in the sets of ids that were selected there: they hold it open until its layers let go of it, and know
+// it again behind that. Without a test its rows are lost.
+ComPtr<IUnknown> tableForSets(const ComPtr<IUnknown>& table);
+void letGoOfSets(ITable* table, IName* name, const RecognisesTable& recognises);
 // The table itself, under the name that it has now in the workspace of its old one; null for none.
 ComPtr<ITable> renamedTable(IName* oldName, const RecognisesTable& recognises);
 // The same rows as of a table that was replaced while it was closed, and a selection of them: who uses either

@@ -67,6 +67,11 @@ def obey():
             elif order == "overwrite":
                 tovask.OverwriteOutput = True
                 tovask.CopyFeatures_sample("all.shp", data, f"num >= {first} AND num < {end}")
+            elif order == "redraw":
+                with tovask.UpdateCursor(data) as rows:
+                    for row in rows:
+                        row.Shape = row.Shape
+                        rows.UpdateRow(row)
             else:
                 with tovask.InsertCursor(data) as rows:
                     for number in range(int(first), int(end)):
@@ -304,6 +309,22 @@ def partly_selected(place, other):
         print(place.name, "found", found, "rows:", printed.text)
 
 
+def redrawn(place, other):
+    """All rows are where they were, also in a file that was packed for its new shapes."""
+    data = place.home + "lands" + place.ending
+    tovask.CopyFeatures_sample("africa.gpkg/countries", data)
+    tovask.SelectByLocation_sample(data, "INTERSECT", data)
+    selected = count("lands")
+    time.sleep(0.5)  # nobody packs what the script has open
+    other.does(data, "redraw 0 0")
+    try:
+        found = count("lands")
+    except tovask.ExecuteError as refusal:
+        found = refusal
+    if found != selected:
+        print(place.name, "finds", found, "of", selected, "rows that were drawn anew")
+
+
 def copied(number):
     """In a forked worker, with all rows, and with those that its parent has selected."""
     home, ending, layer = work
@@ -402,6 +423,12 @@ def listed_fields(layer):
     return tovask.ListFields(layer)
 
 
+def kept_results(layer):
+    """Of a selection that has ended, and of the next one."""
+    first = tovask.SelectByLocation_sample(layer, "INTERSECT", layer)
+    return first, tovask.ClearSelection_management(layer), tovask.SelectByLocation_sample(first, "INTERSECT", first)
+
+
 def forked_pool(layer):
     """Its workers live on, and were forked while a cursor stood there."""
     rows = tovask.SearchCursor(layer)
@@ -414,7 +441,7 @@ def forked_pool(layer):
 
 def idle(place, other):
     """Who stands idle keeps nobody from writing the data anew that he has looked at by name."""
-    for look in finished_loop, left_with, changed_rows, described, listed_fields, forked_pool:
+    for look in finished_loop, left_with, changed_rows, described, listed_fields, kept_results, forked_pool:
         data = place.make(look.__name__)
         tovask.SelectByLocation_sample(data, "INTERSECT", data)
         held = look(look.__name__)
@@ -437,7 +464,7 @@ if __name__ == "__main__":
     else:
         tovask.OverwriteOutput = True
         here, program = Place(sys.argv[1]), OtherProgram()
-        for each in loops, row_in_hand, selections, delivered, partly_selected, pools, asked_within, left_loops, idle:
+        for each in loops, row_in_hand, selections, delivered, partly_selected, redrawn, pools, asked_within, left_loops, idle:
             if len(sys.argv) < 3 or each.__name__ in sys.argv:
                 each(here, program)
         program.process.kill()

@@ -295,6 +295,40 @@ TEST_F(Selections, EndWhenAnotherProgramWritesTheirDataAnew) {
   }
 }
 
+// People keep a copy beside their data, which looks the same, and put other data in its place while nobody has it open.
+TEST_F(Selections, MeanNoRowsOfOtherDataWhereTheirsIsGone) {
+  const Variant lots(folder.file(L"lots.shp").c_str()), near(path(L"near").c_str());
+  const std::string write = "ogr2ogr -overwrite . " + file() + " all -nln lots";
+  const auto run = [&](const std::string& command) {
+    ASSERT_EQ(std::system(("cd " + folder.path().string() + " && " + command).c_str()), 0);
+  };
+  for (const auto& steps : {std::vector<std::string>{write}, {"rm lots.*", write}}) {
+    SCOPED_TRACE(steps.front());
+    call(L"CopyFeatures_sample", {path(L"all").c_str(), lots});
+    run("for part in lots.*; do cp -p $part copy.${part#*.}; done");
+    call(L"SelectByLocation_sample", {lots, L"INTERSECT", near});
+    for (const std::string& step : steps) {
+      run(step);
+      Variant result;
+      EXPECT_TRUE(FAILED(gp.call(L"DeleteFeatures_sample", {L"lots"}, result)));
+    }
+    EXPECT_EQ(rows(folder.file(L"lots.shp")), 6);
+    EXPECT_EQ(rows(folder.file(L"copy.shp")), 6);
+  }
+}
+
+// Each night a copy of the same template is filled, and put in the place of yesterday's.
+TEST_F(Selections, MeanNoRowsOfAnotherFileOfTheSameTemplate) {
+  call(L"CopyFeatures_sample", {path(L"all").c_str(), path(L"lots").c_str()});
+  const std::string copy = "cp " + file() + " " + file() + ".new";
+  ASSERT_EQ(std::system(copy.c_str()), 0);
+  call(L"SelectByLocation_sample", {path(L"lots").c_str(), L"INTERSECT", path(L"near").c_str()});
+  ASSERT_EQ(std::system(("mv " + file() + ".new " + file()).c_str()), 0);
+  Variant result;
+  EXPECT_TRUE(FAILED(gp.call(L"DeleteFeatures_sample", {L"lots"}, result)));
+  EXPECT_EQ(rows(path(L"lots")), 6);
+}
+
 // None of them is there any more, and the new rows have smaller ids: nothing would be copied over last month's output.
 TEST_F(Selections, AreNoEmptyOnesWhenNewDataHasOtherIds) {
   const std::string make = "cd " + folder.path().string() + " && ogr2ogr -update -overwrite towns.gpkg " +

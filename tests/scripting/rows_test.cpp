@@ -467,6 +467,25 @@ TEST_P(ScriptRows, TakeShapesFromOtherSystems) {
   }
 }
 
+// Servers have a "not a number" of their own, which is greater than all others.
+TEST_P(ScriptRows, LeaveRealNumbersEmptyThatAreMissing) {
+  const Variant missing(std::numeric_limits<double>::quiet_NaN());
+  createTable(L"heights", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID),
+                                            test::makeField(L"H", qiroFieldTypeDouble)}));
+  Script added = gp.call(L"InsertCursor", {path(L"heights")});
+  for (const Variant& height : {missing, Variant(1.5)}) {
+    Script row = added.call(L"NewRow");
+    row.put(L"H", height);
+    added.call(L"InsertRow", {row.variant()});
+  }
+  Script rows = gp.call(L"UpdateCursor", {path(L"heights"), L"H = 1.5"});
+  while (Script row = rows.call(L"Next")) {
+    row.put(L"H", missing);
+    rows.call(L"UpdateRow", {row.variant()});
+  }
+  EXPECT_EQ(ask("SELECT count(*) FROM heights WHERE \"H\" IS NULL"), "2");
+}
+
 // Tables with gaps have no number in their place. Heights may be missing.
 TEST_P(ScriptRows, TakeNoPointsWithHalfAPlace) {
   const double missing = std::numeric_limits<double>::quiet_NaN();

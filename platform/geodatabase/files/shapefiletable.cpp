@@ -16,6 +16,7 @@
 #include "platform/geodatabase/store/toldfields.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/draftfiles.h"
+#include "platform/os/filenumber.h"
 #include "platform/os/filerights.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
@@ -105,6 +106,11 @@ std::vector<FieldInfo> attributesOf(const TableInfo& info) {
     attributes.back().type = qiroFieldTypeInteger;
   }
   return attributes;
+}
+
+// The one of its files that is always there.
+LastingNumber fileOf(const std::wstring& base, bool hasShapes) {
+  return lastingNumberOfFile(toSystemPath(partOf(base, hasShapes ? L".shp" : L".dbf")));
 }
 
 // Tables of this process whose rows somebody knows by their places, though nobody has them open. They are not
@@ -282,16 +288,19 @@ bool ShapefileTable::isInPlace() {
   return true;
 }
 
-// Who packs the table takes its mark away.
+// Who packs the table takes its mark away. A copy has the mark, and looks the same: under another name only the file itself
+// is the table.
 RecognisedTable::Test ShapefileTable::recognise() {
   const std::lock_guard lock(mutex_);
   if (changing_ || !hasOwnRows()) return nullptr;
   learnRows();
   const RecordFile::State before = records().state();
-  return [before, mark = mark_, places = std::make_shared<const PlacesInUse>(base_)](TableStore& now) {
+  return [before, mark = mark_, base = base_, file = fileOf(base_, parts_.shapes != nullptr),
+          places = std::make_shared<const PlacesInUse>(base_)](TableStore& now) {
     auto* const table = dynamic_cast<ShapefileTable*>(&now);
     if (!table) return false;
     const std::lock_guard known(table->mutex_);
+    if (table->base_ != base && fileOf(table->base_, table->parts_.shapes != nullptr) != file) return false;
     const RecordFile::State state = table->records().state();
     return (state.size == before.size && state.changedAt == before.changedAt) ||
            (mark != 0 && table->parts_.attributes->mark() == mark);
@@ -696,18 +705,22 @@ void ShapefileTable::renamed(const std::wstring& base, const std::wstring& name)
 }
 
 // Rows are copied as they are: packing changes no type, no width and no encoding of files of others. Who has cancelled his
-// tool does not wait for it: the rows are gone, and their places may stay.
+// tool does not wait for it: the rows are gone, and their places may stay. The mark stays where no row gets another place.
 void ShapefileTable::pack() {
   constexpr std::uint32_t kRowsAtOnce = 4096;
   NewParts packed(base_);
+  bool moves = deleted_;
   if (parts_.shapes) {
     DbfRows attributes(*parts_.attributes);
     parts_.shapes->copyTo(packed.base(), [&](std::uint32_t row) {
       if (row % kRowsAtOnce == 0 && RunningTracker::isCancelled()) throw E_ABORT;
-      return row < rows() && attributes.go(row);
+      if (row >= rows()) return false;
+      const bool stays = attributes.go(row);
+      moves = moves || !stays;
+      return stays;
     });
   }
-  parts_.attributes->copyTo(packed.base(), {.withoutDeleted = true});
+  parts_.attributes->copyTo(packed.base(), {.withoutDeleted = moves});
   dropShapeIndexes(base_);
   dropAttributeIndexes(base_);
   packed.takePlace();

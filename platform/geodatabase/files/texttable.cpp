@@ -15,6 +15,7 @@
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/rowfilter.h"
+#include "platform/geodatabase/store/writtennumbers.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/filesystempath.h"
@@ -126,7 +127,7 @@ void forEachLine(FileWindow& file, std::uint64_t at, std::uint64_t size, TextTab
 
 }  // namespace
 
-class TextReader final : public RowReader {
+class TextReader final : public RowReader, public WrittenNumbers {
  public:
   TextReader(std::shared_ptr<const TextRows> rows, const RowQuery& query)
       : rows_(std::move(rows)),
@@ -160,6 +161,15 @@ class TextReader final : public RowReader {
     const auto decimal = rows_->decimalIn(index);
     return decimal ? number(withPoint(text, *decimal)) : number(text);
   }
+  Cell written(std::int32_t field) override {
+    const Cell value = cell(field);
+    if (field == 0 || value.isNull() || value.kind == Cell::Kind::text) return {};
+    const auto index = static_cast<std::size_t>(field - 1);
+    const std::string_view text = line_.values()[index].text;
+    const auto decimal = rows_->decimalIn(index);
+    written_ = decimal ? withPoint(text, *decimal) : text;
+    return Cell::text(written_);
+  }
 
  private:
   static Cell number(std::string_view text) {
@@ -186,6 +196,7 @@ class TextReader final : public RowReader {
   std::shared_ptr<const TextRows> rows_;
   FileWindow file_;
   TextTableLine line_;
+  std::string written_;
   RowFilter filter_;
   std::optional<std::vector<std::int64_t>> order_;
   std::size_t at_ = 0;

@@ -9,6 +9,9 @@
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/store/toldfields.h"
+#include "platform/os/filenumber.h"
+#include "platform/os/files.h"
+#include "platform/os/localdisk.h"
 
 namespace qiro::store {
 namespace {
@@ -83,12 +86,19 @@ RecognisedTable::Test GeoPackageTable::recognise() {
   if (store_->type() == qiroInMemoryWorkspace || before->key.empty()) return nullptr;
   std::optional<KnownRows> rows;
   if (!before->hasOwnEntry()) rows.emplace(*store_, *before);
-  return [entry = before->entry, key = before->key, rows = std::move(rows)](TableStore& now) {
+  // Copies of one template have the same entries. Numbers of files last on local disks.
+  const auto fileOf = [](GeoPackageStore& store) {
+    const std::filesystem::path path = toSystemPath(store.database().file());
+    return isOnLocalDisk(path.c_str()) ? lastingNumberOfFile(path) : LastingNumber();
+  };
+  return [fileOf, file = fileOf(*store_), entry = before->entry, key = before->key,
+          rows = std::move(rows)](TableStore& now) {
     auto* const table = dynamic_cast<GeoPackageTable*>(&now);
     if (!table) return false;
     const auto known = table->store().database().guard();
     const auto current = table->schema();
     if (current->entry != entry || current->key != key) return false;
+    if (!rows && fileOf(table->store()) != file) return false;
     // Whoever has selected rows of a table that is empty by now means none of those that come there.
     if (rows && rows->isEmpty()) return KnownRows(table->store(), *current).isEmpty();
     return !rows || rows->areIn(table->store(), *current);

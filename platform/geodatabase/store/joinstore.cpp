@@ -148,6 +148,7 @@ class JoinReader final : public RowReader {
       : first_(std::move(first)),
         second_(second),
         layout_(std::move(layout)),
+        kind_(kindOf(*layout_)),
         unmatched_(unmatched),
         parts_(query, *layout_),
         filter_(layout_->info, parts_.rest),
@@ -158,7 +159,7 @@ class JoinReader final : public RowReader {
     if (!isSorted_) return findNext();
     if (!rows_->next()) return false;
     before_.reset();
-    partners_->find(rows_->cell(layout_->firstKey));
+    findPartner();
     return true;
   }
   std::int64_t id() override { return rows_->id(); }
@@ -201,15 +202,23 @@ class JoinReader final : public RowReader {
     isSorted_ = true;
   }
 
-  PartnerRows::Wish wish(bool inOrderOfIds) {
+  // What is written alike goes first.
+  bool findPartner() {
+    return partners_->find(writtenKey(*rows_, layout_->firstKey, kind_)) ||
+           partners_->find(rows_->cell(layout_->firstKey));
+  }
+  static KeyKind kindOf(const JoinStore::Layout& layout) {
     const auto typeOf = [](const TableInfo& table, std::int32_t field) {
       return table.fields[static_cast<std::size_t>(field)].type;
     };
+    return keyKindOf(typeOf(*layout.first, layout.firstKey), typeOf(*layout.second, layout.secondKey));
+  }
+
+  PartnerRows::Wish wish(bool inOrderOfIds) {
     PartnerRows::Wish wish;
     wish.table = layout_->second.get();
     wish.key = layout_->secondKey;
-    wish.kind =
-        keyKindOf(typeOf(*layout_->first, layout_->firstKey), typeOf(*layout_->second, layout_->secondKey));
+    wish.kind = kind_;
     wish.fields = parts_.fieldsOfSecond;
     wish.inOrderOfIds = inOrderOfIds;
     if (asksForFew()) wish.among = keysOfFew();
@@ -243,7 +252,7 @@ class JoinReader final : public RowReader {
   }
   bool findNext() {
     while (ahead_ ? *std::exchange(ahead_, std::nullopt) : rows_->next()) {
-      const bool found = partners_->find(rows_->cell(layout_->firstKey));
+      const bool found = findPartner();
       if (!found && unmatched_ == JoinStore::Unmatched::go) continue;
       if (filter_.passes(rows_->id(), cells())) return true;
     }
@@ -253,6 +262,7 @@ class JoinReader final : public RowReader {
   const std::shared_ptr<TableStore> first_;
   const JoinStore::Side second_;
   const std::shared_ptr<const JoinStore::Layout> layout_;
+  const KeyKind kind_;
   const JoinStore::Unmatched unmatched_;
   const Parts parts_;
   RowFilter filter_;

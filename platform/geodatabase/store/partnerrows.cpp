@@ -8,6 +8,7 @@
 #include "platform/geodatabase/store/celldate.h"
 #include "platform/geodatabase/store/cellvalue.h"
 #include "platform/geodatabase/store/sqltext.h"
+#include "platform/geodatabase/store/writtennumbers.h"
 #include "platform/os/sortedruns.h"
 #include "platform/os/utf8.h"
 #include "platform/text/numbers.h"
@@ -29,6 +30,7 @@ class Key {
     if (cell.isNull()) return;
     switch (kind) {
       case KeyKind::number:
+      case KeyKind::writtenNumber:
         if (cell.kind == Cell::Kind::integer)
           setWhole(cell.integer);
         else if (cell.kind == Cell::Kind::text && mayBeCounted(cell.data))
@@ -118,7 +120,13 @@ KeyKind keyKindOf(qiroFieldType a, qiroFieldType b) {
   };
   if (meet([](qiroFieldType type) { return type == qiroFieldTypeDate; })) return KeyKind::moment;
   if (meet(isGuid)) return KeyKind::guid;
-  return isNumber(a) || isNumber(b) ? KeyKind::number : KeyKind::text;
+  if (isNumber(a) && isNumber(b)) return KeyKind::number;
+  return isNumber(a) || isNumber(b) ? KeyKind::writtenNumber : KeyKind::text;
+}
+
+Cell writtenKey(RowReader& reader, std::int32_t field, KeyKind kind) {
+  const Cell written = kind == KeyKind::writtenNumber ? writtenNumber(reader, field) : Cell();
+  return !written.isNull() && mayBeCounted(written.data) ? written : Cell();
 }
 
 // Stands in a row once for the key and once for each field; the bytes of texts follow them all.
@@ -152,11 +160,15 @@ PartnerRows::PartnerRows(TableStore& table, const Wish& wish)
   SortedRuns<Entry, decltype(earlier)> entries;
   const auto reader = table.read(query);
   std::string row;
-  while (reader->next()) {
-    const Key key(reader->cell(key_), kind_);
-    if (key.isNull()) continue;
+  const auto keep = [&](const Cell& its) {
+    const Key key(its, kind_);
+    if (key.isNull()) return;
     entries.add({key.hash(), rows_.size()});
-    add(*reader, row);
+    add(*reader, its, row);
+  };
+  while (reader->next()) {
+    keep(reader->cell(key_));
+    keep(writtenKey(*reader, key_, kind_));
   }
   buckets_.reserve(kBuckets + 1);
   entries.inOrder([&](const Entry& entry) {
@@ -168,8 +180,8 @@ PartnerRows::PartnerRows(TableStore& table, const Wish& wish)
   index_ = entries_.read();
 }
 
-void PartnerRows::add(RowReader& reader, std::string& row) {
-  std::vector<Cell> cells{reader.cell(key_)};
+void PartnerRows::add(RowReader& reader, const Cell& key, std::string& row) {
+  std::vector<Cell> cells{key};
   for (const std::int32_t field : fields_) cells.push_back(reader.cell(field));
   row.resize(cells.size() * sizeof(StoredCell));
   for (std::size_t i = 0; i < cells.size(); ++i) {

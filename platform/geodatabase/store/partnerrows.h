@@ -14,8 +14,11 @@
 namespace qiro::store {
 
 // What two fields are compared as.
-enum class KeyKind : std::uint8_t { number, text, moment, guid };
+enum class KeyKind : std::uint8_t { number, writtenNumber, text, moment, guid };
 KeyKind keyKindOf(qiroFieldType a, qiroFieldType b);
+// What a number of a text table is to texts: 1.10 is a partner of 1.10 before it is one of 1.1. Good until the next call;
+// none for other keys.
+Cell writtenKey(RowReader& reader, std::int32_t field, KeyKind kind);
 
 class PartnerRows {
  public:
@@ -41,7 +44,7 @@ class PartnerRows {
   struct StoredCell;
   static constexpr std::size_t kBuckets = 1 << 16;
 
-  void add(RowReader& reader, std::string& row);
+  void add(RowReader& reader, const Cell& key, std::string& row);
   Cell read(std::uint64_t row, std::size_t position) const;
 
   const KeyKind kind_;

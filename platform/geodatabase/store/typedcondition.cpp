@@ -79,6 +79,8 @@ class Typing {
   void settle(std::vector<OrderTerm>& order) {
     for (OrderTerm& term : order) {
       settle(term.value);
+      if (const std::wstring date = writtenDateIn(term.value); !date.empty())
+        sortDays(date, term.value, words_);
       if (term.value.kind != Kind::column && term.value.valueType == Type::date) makeMoment(term.value);
     }
   }

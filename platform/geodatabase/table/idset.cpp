@@ -211,11 +211,16 @@ HRESULT FIDSet::Deserialize(IXMLSerializeData* data) {
   });
 }
 
+// A set without rows has none to lose, whatever becomes of the table.
+static ComPtr<IFIDSet> setOfRowsIn(const ComPtr<IUnknown>& table, SortedIds ids) {
+  const auto selectedIn = ids.list().empty() ? nullptr : tableForSets(table);
+  return ComPtr<IFIDSet>(make<FIDSet>(std::move(ids), selectedIn));
+}
 ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
   ComPtr<IEnumIDs> ids;
   ComPtr<ITable> table;
   if (const auto* const own = dynamic_cast<SelectionSet*>(selection))
-    return ComPtr<IFIDSet>(make<FIDSet>(own->ids(), own->selectedIn()));
+    return setOfRowsIn(own->selectedIn(), own->ids());
   if (!selection) return nullptr;
   check(selection->get_IDs(ids.out()));  // no set at all would mean all rows
   std::vector<std::int64_t> list;
@@ -224,7 +229,7 @@ ComPtr<IFIDSet> idSetOf(ISelectionSet* selection) {
   for (std::int32_t id = 0; (next = ids->Next(&id)) == S_OK;) list.push_back(id);
   check(next);
   selection->get_Target(table.out());
-  return ComPtr<IFIDSet>(make<FIDSet>(SortedIds(std::move(list)), query<IUnknown>(table)));
+  return setOfRowsIn(query<IUnknown>(table), SortedIds(std::move(list)));
 }
 
 SortedIds idsOf(IFIDSet* set) {

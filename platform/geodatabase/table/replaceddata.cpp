@@ -1,5 +1,8 @@
 #include "platform/geodatabase/replaceddata.h"
 
+#include <map>
+#include <mutex>
+
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/replacement.h"
@@ -26,8 +29,89 @@ class LostTable final : public Object<ILostTable> {
  private:
   std::wstring name_;
 };
+ComPtr<IUnknown> lostTable(IUnknown* table) {
+  BString name;
+  if (const auto dataset = query<IDataset>(table)) dataset->get_Name(name.out());
+  return query<IUnknown>(make<LostTable>(std::wstring(name.view())));
+}
+
+// Stands for a table in the sets that have ids of its rows: a script keeps them for days. It is open until its layers let
+// go of it, and found again whenever somebody asks.
+struct ISelectedTable : IUnknown {
+  static constexpr GUID iid = "{8E2D6A14-7B3F-4C59-A0E1-5D9C2F7B6038}"_guid;
+  virtual ComPtr<IUnknown> now() = 0;  // null where it cannot be opened
+};
+class SelectedTable final : public Object<ISelectedTable> {
+ public:
+  explicit SelectedTable(ComPtr<IUnknown> table) : table_(std::move(table)) {
+    const std::lock_guard lock(mutex());
+    place_ = open().emplace(table_.get(), this);
+  }
+  ~SelectedTable() override {
+    const std::lock_guard lock(mutex());
+    if (place_ != open().end()) open().erase(place_);
+  }
+
+  static void letGo(IUnknown* table, IName* name, const RecognisesTable& recognises) {
+    const auto lost = recognises ? nullptr : lostTable(table);
+    const std::lock_guard lock(mutex());
+    const auto [first, last] = open().equal_range(table);
+    for (auto each = first; each != last; each = open().erase(each)) {
+      SelectedTable& own = *each->second;
+      own.place_ = open().end();
+      own.name_ = name, own.recognises_ = recognises;
+      own.table_ = lost;
+    }
+  }
+
+  ComPtr<IUnknown> now() override {
+    {
+      const std::lock_guard lock(mutex());
+      if (table_) return table_;
+    }
+    ComPtr<IUnknown> found;
+    const KeptError quiet;
+    const HRESULT opened = name_->Open(found.out());
+    if (opened == E_LOCKED_BY_OTHERS) throw opened;  // nobody can tell whether it is the same
+    const auto table = SUCCEEDED(opened) ? query<ITable>(found) : nullptr;
+    if (!found || (table && recognises_(*table))) return found;
+    // Also where it has another name by now: who asks may be about to use the one that lies here.
+    const auto lost = lostTable(found.get());
+    const std::lock_guard lock(mutex());
+    return table_ = lost;
+  }
+
+ private:
+  using Open = std::multimap<IUnknown*, SelectedTable*>;
+  static Open& open() {
+    static auto& all = *new Open;  // sets may go after everything else
+    return all;
+  }
+  static std::mutex& mutex() {
+    static auto& only = *new std::mutex;
+    return only;
+  }
+
+  ComPtr<IUnknown> table_;
+  Open::iterator place_;
+  ComPtr<IName> name_;  // from here on once it is closed
+  RecognisesTable recognises_;
+};
+
+ComPtr<IUnknown> tableOf(const FIDSet* rows) {
+  if (!rows) return nullptr;
+  const auto selected = query<ISelectedTable>(rows->selectedIn());
+  return selected ? selected->now() : rows->selectedIn();
+}
 
 }  // namespace
+
+ComPtr<IUnknown> tableForSets(const ComPtr<IUnknown>& table) {
+  return query<ITable>(table) ? query<IUnknown>(make<SelectedTable>(table)) : table;
+}
+void letGoOfSets(ITable* table, IName* name, const RecognisesTable& recognises) {
+  SelectedTable::letGo(query<IUnknown>(table).get(), name, recognises);
+}
 
 bool isReplaced(IUnknown* data) {
   if (query<ILostTable>(data)) return true;
@@ -73,39 +157,37 @@ ComPtr<ITable> renamedTable(IName* oldName, const RecognisesTable& recognises) {
   return nullptr;
 }
 
-static ComPtr<IFIDSet> lostRowsOf(const std::wstring& nameOfTable, IFIDSet* rows) {
-  return ComPtr<IFIDSet>(make<FIDSet>(idsOf(rows), query<IUnknown>(make<LostTable>(nameOfTable))));
-}
 ComPtr<IFIDSet> lostRows(IFIDSet* rows, ITable& now) {
-  BString name;
-  if (const auto dataset = query<IDataset>(&now)) dataset->get_Name(name.out());
-  return lostRowsOf(std::wstring(name.view()), rows);
+  return ComPtr<IFIDSet>(make<FIDSet>(idsOf(rows), lostTable(query<IUnknown>(&now).get())));
 }
 ComPtr<IFIDSet> lostStoredRows(IFIDSet* rows, const std::wstring& nameOfTable) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
-  return !rows || (own && own->selectedIn()) ? nullptr : lostRowsOf(nameOfTable, rows);
+  if (!rows || (own && own->selectedIn())) return nullptr;
+  return ComPtr<IFIDSet>(make<FIDSet>(idsOf(rows), query<IUnknown>(make<LostTable>(nameOfTable))));
 }
 
 ComPtr<ISelectionSet> lostSelection(IFIDSet* rows, ITable& now) {
   auto* const own = dynamic_cast<TableObject*>(&now);
   const auto* const lost = dynamic_cast<FIDSet*>(rows);
   if (!own || !lost) return nullptr;
-  return ComPtr<ISelectionSet>(make<SelectionSet>(ComPtr<TableObject>(own), lost->ids(), lost->selectedIn()));
+  return ComPtr<ISelectionSet>(make<SelectionSet>(ComPtr<TableObject>(own), lost->ids(), tableOf(lost)));
 }
 
 // Other programs also write a table anew row by row.
+static bool areReplaced(const FIDSet* rows, IUnknown* selectedIn) {
+  if (isReplaced(selectedIn)) return true;
+  const auto table = query<ITable>(selectedIn);
+  auto* const open = dynamic_cast<TableObject*>(table.get());
+  return open && areRenewed(*open, rows->ids());
+}
 bool areReplaced(IFIDSet* rows) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
-  if (!own) return false;
-  if (isReplaced(own->selectedIn().get())) return true;
-  const auto table = query<ITable>(own->selectedIn());
-  auto* const open = dynamic_cast<TableObject*>(table.get());
-  return open && areRenewed(*open, own->ids());
+  return areReplaced(own, tableOf(own).get());
 }
 
 std::wstring toldOfReplaced(IFIDSet* rows) {
   const auto* const own = dynamic_cast<FIDSet*>(rows);
-  const auto table = own ? query<ITable>(own->selectedIn()) : nullptr;
+  const auto table = query<ITable>(tableOf(own));
   auto* const open = dynamic_cast<TableObject*>(table.get());
   const std::size_t gone = open ? renewedOf(*open, own->ids()) : 0;
   if (gone == 0) return {};
@@ -133,8 +215,8 @@ std::string stateOfTable(ITable* table) {
 }
 
 ComPtr<ITable> replacedTableOf(IFIDSet* rows) {
-  const auto* const own = dynamic_cast<FIDSet*>(rows);
-  return own && isReplaced(own->selectedIn().get()) ? query<ITable>(own->selectedIn()) : nullptr;
+  const auto selectedIn = tableOf(dynamic_cast<FIDSet*>(rows));
+  return isReplaced(selectedIn.get()) ? query<ITable>(selectedIn) : nullptr;
 }
 
 [[noreturn]] static void refuse(IUnknown* selectedIn) {
@@ -148,7 +230,9 @@ void refuseReplaced(IUnknown* selectedIn) {
   if (isReplaced(selectedIn)) refuse(selectedIn);
 }
 void refuseReplaced(IFIDSet* rows) {
-  if (areReplaced(rows)) refuse(dynamic_cast<FIDSet*>(rows)->selectedIn().get());
+  const auto* const own = dynamic_cast<FIDSet*>(rows);
+  const auto selectedIn = tableOf(own);
+  if (areReplaced(own, selectedIn.get())) refuse(selectedIn.get());
 }
 
 }  // namespace qiro

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "platform/com/createinstance.h"
+#include "platform/com/writtendate.h"
 #include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/sortedrows.h"
@@ -137,6 +138,7 @@ class TableSort final : public Object<ITableSort> {
       entries.push_back(std::move(entry));
     }
     check(result);
+    if (own) takeDays(*own->info(), rows, fields, entries);
     std::ranges::stable_sort(entries, [&](const Entry& a, const Entry& b) {
       for (std::size_t i = 0; i < fields.size(); ++i) {
         const int order = compareValues(a.keys[i], b.keys[i], fields[i].caseSensitive);
@@ -152,6 +154,36 @@ class TableSort final : public Object<ITableSort> {
     ComPtr<IFields> columns;
     check(rows.get_Fields(columns.out()));
     return make<RowsInMemory>(columns, std::move(kept));
+  }
+
+  // Days that text tables have like 17.01.2026 come in their own order, not in that of their letters.
+  static void takeDays(const store::TableInfo& table, ICursor& rows, const std::vector<SortField>& by,
+                       std::vector<Entry>& entries) {
+    const auto shown = told(&rows, &ICursor::get_Fields);
+    for (std::size_t key = 0; key < by.size(); ++key) {
+      ComPtr<IField> field;
+      check(shown->get_Field(by[key].index, field.out()));
+      const std::int32_t at = table.meant(told(field, &IField::get_Name).view());
+      if (at >= 0 && !table.fields[static_cast<std::size_t>(at)].writtenDate.empty()) takeDays(entries, key);
+    }
+  }
+  // 3/5/2026 is 5 March as everywhere, unless others in the column show that the day comes first.
+  static void takeDays(std::vector<Entry>& entries, std::size_t key) {
+    const auto clockIn = [key](const Entry& entry, bool isDayFirst) -> std::optional<std::int64_t> {
+      if (!entry.keys[key].isText()) return {};
+      std::wstring text = entry.keys[key].text().str();
+      if (isDayFirst) std::ranges::replace(text, L'/', L'.'), std::ranges::replace(text, L'-', L'.');
+      const auto date = dateIn(text);
+      return date ? std::optional(date->clock) : std::nullopt;
+    };
+    const auto datesBy = [&](bool isDayFirst) {
+      return std::ranges::count_if(entries,
+                                   [&](const Entry& each) { return clockIn(each, isDayFirst).has_value(); });
+    };
+    const bool isDayFirst = datesBy(true) > datesBy(false);
+    for (Entry& entry : entries)
+      if (const auto clock = clockIn(entry, isDayFirst))
+        entry.keys[key] = Variant(static_cast<double>(*clock));
   }
 
   std::vector<std::int32_t> fieldsOf(TableObject& table) const {

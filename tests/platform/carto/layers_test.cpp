@@ -10,7 +10,9 @@
 #include "platform/carto/repointing.h"
 #include "platform/com/clone.h"
 #include "platform/com/stream.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/table.h"
 #include "platform/gp/fieldvalues.h"
@@ -365,6 +367,31 @@ TEST_F(Layers, FollowATableThatIsRenamedWhileTheyHaveItOpen) {
     EXPECT_TRUE(isValid(layer.get()));
     ASSERT_OK(data->Delete());
   }
+}
+
+// Somebody keeps the ids for days. What is selected in the layer by then says nothing of them.
+TEST_F(Layers, LetGoOfATableThatSetsOfIdsStillKnow) {
+  const auto layer = pointLayer();
+  ASSERT_OK(select(layer.get(), L"NUM > 1000"));
+  const auto none = idSetOf(told(layer, &ILayerSelection::get_SelectionSet).get());
+  ASSERT_OK(select(layer.get(), L"NUM > 7"));
+  const auto ids = idSetOf(told(layer, &ILayerSelection::get_SelectionSet).get());
+  query<ILayerSelection>(layer)->putref_SelectionSet(nullptr);
+  auto data = told(layer, &IFeatureLayer::get_FeatureClass);
+  ASSERT_OK(query<ILayerWords>(layer)->LetGoOfData());
+  data->AddRef();
+  EXPECT_EQ(data->Release(), 1U) << "nobody else holds it";
+  data.reset();
+  EXPECT_FALSE(areReplaced(ids.get()));
+
+  ComPtr<ITable> points;
+  ASSERT_OK(features->OpenTable(L"points", points.out()));
+  ASSERT_OK(query<IDataset>(points)->Rename(L"renamed"));
+  points.reset();
+  EXPECT_FALSE(areReplaced(ids.get()));
+  createPoints(L"points", 10);
+  EXPECT_TRUE(areReplaced(ids.get()));
+  EXPECT_FALSE(areReplaced(none.get())) << "it has no rows to lose";
 }
 
 // What the name of its data does not know yet is looked up by the first who saves it.

@@ -235,6 +235,14 @@ TEST_F(TextTables, FindNoPartnerOfAnotherPosition) {
   EXPECT_EQ(valuesOf(joined(*prices, *works).get(), L"table.csv.x"), "8 9 10");
 }
 
+// Where all have two decimals they are numbers, which a text finds by what is written, or else by the number.
+TEST_F(TextTables, FindWhatIsWrittenAlikeBeforeTheSameNumber) {
+  const auto works = tableOf("k,x\n1.1,6\n1.10,7\n2.10,8\n2.0,9\n2.5,10\n"),
+             prices = tableOf("k;y\n1.10;3\n2.10;4\n2.00;5\n2.50;6\n", L"other.csv");
+  EXPECT_EQ(valuesOf(joined(*works, *prices).get(), L"other.csv.y"), "3 3 4 5 6");
+  EXPECT_EQ(valuesOf(joined(*prices, *works).get(), L"table.csv.x"), "7 8 9 10");
+}
+
 // One row without coordinates makes texts of all others, and takes no place from them.
 TEST_F(TextTables, HavePointsWhereverCoordinatesAreClear) {
   const auto points = pointsOf(*tableOf("k;x\n8,5;1\n-;2\n3.512.345,5;3\n48,123;4\n0,125;5\n"));
@@ -293,6 +301,45 @@ TEST_F(TextTables, HaveNoOrderOfDaysAmongTexts) {
     EXPECT_EQ(rowsWhere(*pointsOf(*table), L"k", each.condition), each.rows);
     if (row == 2) {
       EXPECT_EQ(rowsWhere(*joined(*other, *table), L"table.csv.k", each.condition), each.rows);
+    }
+  }
+}
+
+TEST_F(TextTables, AreNotSortedByTheLettersOfDaysInQueries) {
+  for (const bool hasOrder : {false, true}) {
+    const ComPtr<ITable> table = tableOf(hasOrder ? "x;k\n2026/01/17;1\n" : "x;k\n17.01.2026;1\n");
+    const auto query = create<IQueryFilter>(CLSID_QueryFilter);
+    query->put_PostfixClause(L"ORDER BY x");
+    ComPtr<ICursor> rows;
+    EXPECT_EQ(SUCCEEDED(table->Search(query.get(), VARIANT_TRUE, rows.out())), hasOrder);
+  }
+}
+
+TEST_F(TextTables, AreSortedByDaysAndNotByTheirLetters) {
+  const ComPtr<ITable> other = tableOf("k;y\n1;7\n", L"other.csv");
+  const std::pair<const char*, const char*> cases[] = {
+      {"17.01.2026;1|31.01.2025;2|;3|5.2.2026;4", "3214"},
+      {"17/01/2026;1|31/01/2025;2|05/02/2026;3", "213"},
+      {"1/17/26;1|1/31/25;2|2/5/26;3", "213"},
+      {"2026/01/17;1|2025/01/31;2", "21"},
+      {"01/02/2026;1|02/01/2025;2|01/01/2026;3", "231"},  // either may be the month
+  };
+  for (const auto& [lines, sorted] : cases) {
+    const ComPtr<ITable> table = tableOf(linesOf("x;k|" + std::string(lines) + "|"));
+    for (const ComPtr<ITable>& each : {table, joined(*table, *other)}) {
+      const auto sorter = create<ITableSort>(CLSID_TableSort);
+      ComPtr<ICursor> rows;
+      ComPtr<IRow> row;
+      sorter->putref_Table(each.get());
+      sorter->put_Fields(each == table ? L"x" : L"table.csv.x");
+      std::string found;
+      EXPECT_OK(sorter->Sort(nullptr));
+      for (sorter->get_Rows(rows.out()); rows && rows->NextRow(row.out()) == S_OK;) {
+        Variant k;
+        EXPECT_OK(row->get_Value(2, k.out()));
+        found += toUtf8(k.text().view());
+      }
+      EXPECT_EQ(found, sorted) << lines;
     }
   }
 }
