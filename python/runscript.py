@@ -35,6 +35,7 @@ def main(path, function):
     import tovask
     from tovask import _calls
 
+    sys.excepthook = lambda _, error, trace: tovask.AddError(str(error))  # rows that are lost at the end fail the tool
     sys.path.pop(0)  # the folder of this program
     sys.argv = [path]
     name = path or "<script>"

@@ -4,8 +4,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <map>
 #include <optional>
-#include <set>
+#include <string>
 
 #include "framework/environment/setvalues.h"
 #include "framework/scripting/endingtracker.h"
@@ -13,6 +15,8 @@
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptturn.h"
 #include "framework/utilities/givenlayers.h"
+#include "framework/utilities/gputilities.h"
+#include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
@@ -22,6 +26,8 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/valuetext.h"
+#include "platform/os/filenumber.h"
+#include "platform/os/forks.h"
 #include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
@@ -159,16 +165,78 @@ void takeSettingsOfRun(GpScriptBase& script) {
 }
 
 void* geoprocessorOfScript = nullptr;  // what tovask_start has answered
+bool isProcessOfScript = false;        // and ends with it
 
-// The cursors that a script has to write with. Who holds a turn may use them: other threads let go of theirs in one.
-std::set<void*>& writers() {
-  static auto& all = *new std::set<void*>;  // threads go on until the process is gone
+// A cursor that a script has to write with.
+struct Writer {
+  std::filesystem::path file;  // or folder in which its data lies
+  FileNumber number = numberOfFile(file);
+  bool hasWritten = false;  // since rows were last kept
+  // What calls were refused for since, the last ones. A tool says what cursors have lost, and they say it again at their ends.
+  String told;
+};
+// Who holds a turn may use them: other threads let go of theirs in one.
+std::map<void*, Writer>& writers() {
+  static auto& all = *new std::map<void*, Writer>;  // threads go on until the process is gone
   return all;
 }
-void noteWriter(const String& member, const ScriptValue& made) {
+
+// Of "city.gdb/lots" the geodatabase. What is no path counts as part of the workspace.
+std::filesystem::path fileOf(const String& data) {
+  const std::filesystem::path workspace = toUtf8(currentWorkspace().view());
+  std::error_code error;
+  auto file = std::filesystem::absolute(workspace / toUtf8(data.view()), error);
+  while (file.has_relative_path() && !std::filesystem::exists(file, error)) file = file.parent_path();
+  return file;
+}
+void noteWriter(const String& member, const ScriptValue* arguments, const ScriptValue& made) {
   const bool writes =
       member.CompareNoCase(L"InsertCursor") == 0 || member.CompareNoCase(L"UpdateCursor") == 0;
-  if (writes && made.kind == kScriptObject) writers().insert(made.object);
+  if (!writes || made.kind != kScriptObject) return;
+  const KeptError quiet;
+  const Variant data = variantOf(*arguments);
+  const String name = data.object() ? textOf(valueOfObject(data.object(), nullptr).get()) : data.text();
+  writers()[made.object] = {.file = fileOf(name), .told = {}};
+}
+void noteRow(void* cursor, const std::wstring& member) {
+  const auto writer = writers().find(cursor);
+  if (writer == writers().end() || (writer->second.hasWritten && writer->second.told.IsEmpty())) return;
+  for (const wchar_t* const step : {L"InsertRow", L"UpdateRow", L"DeleteRow"})
+    if (equalNoCase(member, step)) writer->second.hasWritten = true, writer->second.told = String();
+}
+// A tool begins when all is kept that cursors have written.
+void noteTool(const Variant& answer) {
+  if (!writers().empty() && query<IGeoProcessorResult>(answer.object()))
+    for (auto& [cursor, writer] : writers()) writer.hasWritten = false;
+}
+
+// What cursors could not keep that ended where nobody hears of it: by "del", or with their function. The next call says so,
+// or the script's end.
+String& unheard() {
+  static auto& words = *new std::map<unsigned, String>;  // threads go on until the process is gone
+  return words[forksSoFar()];                            // a child leaves its parent's to that one
+}
+void refuseBehindLoss() {
+  const String words = std::exchange(unheard(), String());
+  if (!words.IsEmpty())
+    throw Failure{E_FAIL, (L"Nothing was done, as a cursor could not keep its rows before: " + words).str()};
+}
+
+// Somebody misses what was written where the data still is. Functions that work in a temporary folder let go of their cursors
+// when that has gone, and others when they have put a new copy in its place.
+void noteLoss(const Writer& writer, const String& words) {
+  const bool hasGone = numberOfFile(writer.file) != writer.number;
+  const bool isTold = writer.told.Find(words.view()) >= 0 || unheard().Find(words.view()) >= 0;
+  if (writer.hasWritten && !hasGone && !isTold) unheard() += (unheard().IsEmpty() ? L"" : L"\n") + words;
+}
+
+// Python has chosen its code by then, and nothing that is raised in its `atexit` changes that; os._exit would leave out what
+// others do at the end, and what was printed. The system takes the code of the last call, and goes on with what is left to do.
+void failAtExit() {
+  const auto fail = [](int code, void*) {
+    if (code == 0) std::exit(1);
+  };
+  ::on_exit(fail, nullptr);
 }
 
 // What Ctrl+C cancels while a script waits: tools may take long, cursors may have to wait for others who write, and Python
@@ -215,6 +283,33 @@ std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   return kScriptFailed;
 }
 
+// The caller hears why his call has failed, and need not hear it again from his cursors.
+std::int32_t tell(std::int32_t ended, const ScriptValue& why) {
+  constexpr int kRemembered = 10000;  // letters
+  if (ended == kScriptFailed)
+    for (auto& [cursor, writer] : writers())
+      writer.told = (writer.told + L"\n" + fromUtf8(why.text ? why.text : "").c_str()).Right(kRemembered);
+  return ended;
+}
+
+std::int32_t endCursor(void* rows, ScriptValue* why) {
+  const std::int32_t ended =
+      call(why, [&] { return check(endRows(static_cast<IUnknown*>(rows))), kScriptDone; });
+  if (const auto writer = writers().find(rows); writer != writers().end() && ended == kScriptDone)
+    writer->second.hasWritten = false;
+  return ended;
+}
+void endUnheard(void* rows) {
+  ScriptValue why;
+  const bool isKept = endCursor(rows, &why) == kScriptDone;
+  const auto writer = writers().extract(rows);
+  const std::string words = why.text && *why.text ? why.text : "A cursor could not keep its rows.";
+  std::free(why.text);
+  if (isKept) return;
+  std::fprintf(stderr, "%s\n", words.c_str());
+  if (writer) noteLoss(writer.mapped(), fromUtf8(words));
+}
+
 // Of objects that refuse without a word: what was asked of them.
 String unexplained(const String& member, std::int32_t kind, const std::vector<Variant>& given) {
   if (kind != kScriptCall)
@@ -235,6 +330,7 @@ using namespace qiro;
 void* tovask_start(const char* program) {
   const Turn turn;
   ComPtr<IDispatch> geoprocessor;
+  isProcessOfScript = program != nullptr;
   const HRESULT hr = answer([&] {
     geoprocessor = create<IDispatch>(CLSID_GeoprocessorObject);
     const auto script = GpScriptBase::GetGpScriptBase();
@@ -250,7 +346,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
                          std::int32_t count, ScriptValue* result) {
   const Turn turn;  // until it comes, a script that ends may let go of the object
   endOfCall = String();
-  return call(result, [&]() -> std::int32_t {
+  const std::int32_t ended = call(result, [&]() -> std::int32_t {
     const ComPtr<IUnknown> kept(static_cast<IUnknown*>(object));
     const auto cancel = trackerOfScript();
     std::optional<CancelOnInterrupt> interruptible;
@@ -267,6 +363,8 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     Variant value;
     for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
     const std::wstring member = fromUtf8(name);
+    if (kind == kScriptCall && !equalNoCase(member, L"AddError"))
+      refuseBehindLoss();  // which tells of another failure
     if (const auto texts = query<IGpEnumList>(kept); texts && member == L"Next")
       return *result = nextOf(*texts), kScriptDone;
     HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), given, value)
@@ -285,7 +383,10 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     if (SUCCEEDED(hr) && kind == kScriptGet) takeTruth(kept.get(), member.c_str(), value);
     if (SUCCEEDED(hr) && !isUnknown) {
       *result = valueOf(value);
-      if (object == geoprocessorOfScript) noteWriter(member, *result);
+      if (object == geoprocessorOfScript)
+        noteWriter(member, arguments, *result), noteTool(value);
+      else if (kind == kScriptCall)
+        noteRow(object, member);
       return kScriptDone;
     }
     String words = called.thrown();
@@ -295,6 +396,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     *result = valueOf(words.view());
     return isUnknown ? kScriptUnknown : kScriptFailed;
   });
+  return tell(ended, *result);
 }
 
 std::int32_t tovask_end_of_call(ScriptValue* result) {
@@ -375,29 +477,28 @@ std::int32_t tovask_source(ScriptValue* result) {
 }
 
 std::int32_t tovask_release(ScriptValue* value) {
-  std::free(value->text);
-  auto* const object = static_cast<IUnknown*>(value->object);
-  *value = {};
-  if (!object) return kScriptDone;
-  const Turn turn;
-  if (Turn::whyOver()) return kScriptDone;
-  const std::int32_t ended = call(value, [&] { return check(endRows(object)), kScriptDone; });
-  if (object == geoprocessorOfScript) Turn::last();
-  writers().erase(object);
-  object->Release();
-  return ended;
+  ScriptValue why{};
+  const std::int32_t ended = value->object ? tovask_end(value->object, &why) : kScriptDone;
+  tovask_drop(value);
+  return *value = why, ended;
 }
 
 void tovask_drop(ScriptValue* value) {
-  if (tovask_release(value) == kScriptDone) return;
-  std::fprintf(stderr, "%s\n", value->text ? value->text : "A cursor could not keep its rows.");
-  std::free(std::exchange(value->text, nullptr));
+  std::free(value->text);
+  auto* const object = static_cast<IUnknown*>(value->object);
+  *value = {};
+  if (!object) return;
+  const Turn turn;
+  if (Turn::whyOver()) return;
+  endUnheard(object);
+  if (object == geoprocessorOfScript) Turn::last();
+  object->Release();
 }
 
 std::int32_t tovask_end(void* object, ScriptValue* result) {
   const Turn turn;
   if (Turn::hasNone()) return *result = {}, kScriptDone;
-  return call(result, [&] { return check(endRows(static_cast<IUnknown*>(object))), kScriptDone; });
+  return tell(endCursor(object, result), *result);
 }
 
 std::int32_t tovask_end_writer(ScriptValue* result) {
@@ -405,9 +506,10 @@ std::int32_t tovask_end_writer(ScriptValue* result) {
   *result = {};
   if (Turn::hasNone()) return kScriptUnknown;
   Turn::last();
-  if (writers().empty()) return kScriptUnknown;
-  void* const writer = writers().extract(writers().begin()).value();
-  return call(result, [&] { return check(endRows(static_cast<IUnknown*>(writer))), kScriptDone; });
+  if (!writers().empty()) return endUnheard(writers().begin()->first), kScriptDone;
+  if (unheard().IsEmpty()) return kScriptUnknown;
+  if (isProcessOfScript) failAtExit();
+  return *result = valueOf(std::exchange(unheard(), String()).view()), kScriptFailed;
 }
 
 bool tovask_before_fork(bool beginsProgram) { return Turn::awaitForFork(beginsProgram); }

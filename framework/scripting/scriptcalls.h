@@ -69,12 +69,14 @@ std::int32_t tovask_source(ScriptValue* result);
 // Releasing a cursor's rows ends the cursor: kScriptFailed with the words in `value` when it could not keep
 // what was written.
 std::int32_t tovask_release(ScriptValue* value);
-// The same for who can do nothing about it: the words go to the standard error stream. Dropping it again does nothing.
+// The same for who can do nothing about it: the words go to the standard error stream, and the next call of a method fails with
+// them, or tovask_end_writer, if rows were written and their data is still there. Dropping it again does nothing.
 void tovask_drop(ScriptValue* value);
 // Only ends the cursor, with the words in `result`. Other threads may still hold the rows: they find no more.
 std::int32_t tovask_end(void* object, ScriptValue* result);
-// The script ends on this thread: ends one of its cursors that write, as tovask_end does. Again until it is kScriptUnknown:
-// then none is left, and geodatabases are whole.
+// The script ends on this thread: ends one of its cursors that write, as tovask_drop does. Again until it is kScriptUnknown:
+// then none is left, and geodatabases are whole. What was lost and nobody has heard comes as one failure behind the last
+// cursor, and Python ends with 1 in place of 0.
 std::int32_t tovask_end_writer(ScriptValue* result);
 
 // On the thread that is about to fork this process, and does: for a program that begins in its place, or to go on.

@@ -76,7 +76,7 @@ def _method(name):
     return method
 
 
-def _end_writers():
+def _end_writers(worker=None):
     """A script that ends keeps what it wrote, also through cursors that nobody has released."""
     while True:
         try:
@@ -84,6 +84,8 @@ def _end_writers():
                 return
         except ExecuteError:
             sys.excepthook(*sys.exc_info())
+            if worker:  # ends with this code when all else is done
+                worker.Finalize(None, sys.exit, (1,), exitpriority=-1000)
 
 
 def _prepare_workers():
@@ -91,7 +93,7 @@ def _prepare_workers():
     util = sys.modules.get("multiprocessing.util")
     if util and not _prepared:
         _prepared.append(util)
-        util.register_after_fork(env, lambda _: util.Finalize(None, _end_writers, exitpriority=0))
+        util.register_after_fork(env, lambda _: util.Finalize(None, _end_writers, (util,), exitpriority=0))
     begins_program = sys._getframe(1).f_globals.get("__name__") == "subprocess"
     try:
         while not _calls.before_fork(begins_program):

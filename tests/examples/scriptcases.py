@@ -669,6 +669,65 @@ def workers_that_end():
         print(worker.exitcode, count(CITIES) - before)
 
 
+def inserting(data):
+    rows = tovask.InsertCursor(data)
+    rows.InsertRow(rows.NewRow())
+    return rows
+
+
+def inserting_in(workspace):
+    """Which is another one when the cursor ends."""
+    tovask.env.workspace = workspace
+    rows = inserting("cities")
+    tovask.env.workspace = "."
+    return rows
+
+
+def lose_a_row():
+    """Its cursor ends with this function: another file lies in the geodatabase by then, and nobody hears of it."""
+    rows = inserting_in("city.gdb")
+    shutil.copy("city.gdb/geodatabase.gpkg", "copy.gpkg")
+    os.replace("copy.gpkg", "city.gdb/geodatabase.gpkg")
+
+
+def lose_nothing():
+    """Nobody misses a row whose file has gone, or was replaced, nor what was only looked at, or is kept."""
+    for name in "copy.gpkg", "new.gpkg", "gone.gpkg":
+        shutil.copy("africa.gpkg", name)
+    seen, written, replaced = tovask.UpdateCursor(CITIES), inserting_in("gone.gpkg"), inserting_in("new.gpkg")
+    next(seen)
+    os.remove("gone.gpkg"), os.replace("copy.gpkg", "new.gpkg")
+    tovask.env.workspace = "africa.gpkg"  # has such a table, too
+
+
+def lost_rows():
+    """The next call says so, once for all cursors, and none of a worker. Where there is none, a tool fails, and workers and
+    scripts end with 1."""
+    sys.excepthook = lambda kind, error, trace: print("at the end", flush=True)
+    lose_nothing()
+    print(count_all(CITIES), flush=True)
+    tovask.env.workspace = "."
+    tovask.CreateFileGDB_management(".", "city")
+    for data in CITIES, COUNTRIES:
+        tovask.CopyFeatures_sample(data, "city.gdb/" + data.split("/")[1])
+    other = inserting("city.gdb/countries")
+    lose_a_row()
+    with multiprocessing.get_context("fork").Pool(1) as pool:
+        print(pool.apply(count_all, (CITIES,)), attempt(count_all, CITIES), flush=True)
+    del other
+    print(count_all("city.gdb/cities"), flush=True)
+    with open("town.pyt", "w") as file:
+        file.write("import sys\nsys.path.append(%r)\nfrom scriptcases import lose_a_row as Lose\n"
+                   "toolbox = {'alias': 'town'}\ntools = [{'name': 'Lose', 'parameters': []}]\n" % os.path.dirname(__file__))
+    tovask.AddToolbox("town.pyt")
+    print(attempt(tovask.Lose_town), flush=True)
+    worker = multiprocessing.get_context("fork").Process(target=lose_a_row)
+    worker.start()
+    worker.join()
+    print(worker.exitcode, flush=True)
+    lose_a_row()
+
+
 def daemons():
     """Who becomes one closes all that he has inherited, opens files of his own, and still has what he had at the fork."""
     tovask.CopyFeatures_sample(CITIES, "in_memory/towns")

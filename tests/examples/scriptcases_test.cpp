@@ -146,6 +146,23 @@ constexpr Case kCases[] = {
      "10\n"},
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
      "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
+    {"lost_rows",
+     "'gone.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "'new.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "400\n"
+     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "400 refused: Nothing was done, as a cursor could not keep its rows before: './city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "400\n"
+     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "refused: Running Lose...\n"
+     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "'city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "at the end\n"
+     "1\n"
+     "'city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "at the end\n"
+     "ended with 1\n"},
     {"daemons", "9 400 0\n"},
     {"fork_while_memory_is_written", "400\n1\n"},
     {"selections_of_workers",

@@ -21,6 +21,8 @@ namespace {
 // Who drops a database waits up to five seconds for others to leave it.
 constexpr std::chrono::milliseconds mostRest(3000);
 
+constexpr std::string_view kEnded = "57P";  // the connection
+
 // By the beginnings of the server's codes; the first that fits.
 struct Explanation {
   std::string_view state;
@@ -40,7 +42,7 @@ constexpr Explanation explanations[] = {
     {"53300", E_LOCKED_BY_OTHERS, L"The %1 has too many connections."},
     {"25006", E_ACCESSDENIED, L"The %1 can only be read."},
     {"57P03", E_LOCKED_BY_OTHERS, L"The %1 cannot be reached for now."},
-    {"57P", STG_E_READFAULT, L"The %1 has ended the connection."},
+    {kEnded, STG_E_READFAULT, L"The %1 has ended the connection."},
     {"22P02", E_INVALIDARG, L"A value does not fit."},
     {"22", E_INVALIDARG, L"A value does not fit."},
     {"23", E_INVALIDARG, L"The database allows no such row."},
@@ -389,9 +391,12 @@ void Connection::refuse(const pg_result* result) const {
                        state == kMissingReference, state == kKnownValue ? indexIn(result) : "",
                        state == kMissingValue ? columnIn(result) : ""};
   }
-  if (isLost() && state.empty())
-    throw Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason};
-  throw explained(state, server_, reason);
+  const Failure failure = isLost() && state.empty()
+                              ? Failure{STG_E_READFAULT, L"The " + server_ + L" cannot be reached: " + reason}
+                              : explained(state, server_, reason);
+  if (!isLost() && !state.starts_with(kEnded)) throw failure;
+  if (!end_) end_ = failure;  // all who come later hear the same
+  throw *end_;
 }
 
 Answer Connection::checked(pg_result* result) {

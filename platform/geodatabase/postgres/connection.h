@@ -221,6 +221,7 @@ class Connection {
   std::optional<std::chrono::steady_clock::time_point> restsSince_;
   bool isStopped_ = false;          // the statement, by the running tool's cancel
   mutable std::wstring lastWords_;  // of a failure
+  mutable std::optional<Failure> end_;
   std::string settings_, asUser_, schema_, schemas_, postgis_, identity_;
   MomentaryTruth hasOwnTables_, hasDomains_;
 };

@@ -112,11 +112,12 @@ int lockDatabase(sqlite3_file* file, int level) {
     result = database.system.xLock(file, level);
   }
   if (result != SQLITE_OK) return result;
-  if (before == SQLITE_LOCK_NONE) vainWait = {}, database.passesOverLog = false;
+  if (before == SQLITE_LOCK_NONE) database.passesOverLog = false;
   if (before == SQLITE_LOCK_NONE && !database.isLocal) {
     result = needNoLog(*file, database.system, database.name);
     if (result != SQLITE_OK) return users.leaves(), result;
   }
+  if (before == SQLITE_LOCK_NONE) vainWait = {};
   if (before < SQLITE_LOCK_RESERVED && level >= SQLITE_LOCK_RESERVED) users.begins(file);
   if (level == SQLITE_LOCK_EXCLUSIVE) users.keepOut(nullptr);
   if (level == SQLITE_LOCK_EXCLUSIVE && std::exchange(database.passesOverLog, false))
@@ -141,12 +142,19 @@ int unlockDatabase(sqlite3_file* file, int level) {
   return result;
 }
 
+// Whether new readers are kept out by who has waited so long to commit. Some read for seconds, each beginning before the others
+// end: so they stay out for longer each time, and come in for twice as long. Most programs wait for 5 s.
+bool areKeptOut(std::chrono::steady_clock::duration waited) {
+  std::chrono::milliseconds out{150};
+  for (; waited >= out * 3; out = std::min(out * 2, std::chrono::milliseconds(3900))) waited -= out * 3;
+  return waited < out;
+}
+
 // Those who stand at a row look at times whether somebody waits to commit. New ones come in between.
 //
 // SQLite asks for the file in the midst of a transaction, too, once it has much to write (`memoryShare`). Nobody has to wait
 // there: while others read, it keeps the rest in memory.
 int awaitOthers(void* itself, int times) {
-  constexpr auto kOut = std::chrono::milliseconds(150), kIn = std::chrono::milliseconds(100);
   auto* const file = static_cast<sqlite3_file*>(itself);
   auto& database = of(file);
   const bool isForReaders = database.level >= SQLITE_LOCK_RESERVED && !database.hasLog;
@@ -159,7 +167,7 @@ int awaitOthers(void* itself, int times) {
     if (isForReaders)
       database.users->keepOut(mayCome ? nullptr : file), keepReadersOut(database.number, !mayCome);
   };
-  letIn((now - database.waitsSince) % (kOut + kIn) >= kOut);
+  letIn(!areKeptOut(now - database.waitsSince));
   const bool asksAgain = database.users->await(file, times);
   if (!asksAgain) letIn(true);
   const bool isVain = !asksAgain && now - database.waitsSince > FileUsers::kPatience / 2;  // not cancelled

@@ -1,6 +1,7 @@
 // Who stands at a row of a large table, as a notebook does for days, stops nobody: he lets go of the file when others want to
 // write there, and gets all his rows. Each case is a short story of programs, in a folder and on a drive of other machines.
 #include <chrono>
+#include <fstream>
 #include <map>
 #include <sstream>
 #include <thread>
@@ -31,6 +32,7 @@ const Case kCases[] = {
     {"AnotherProgramReads",
      {"gis reads", "bob goes 1", "ann counts 900", "eve counts 900", "gis ends", "bob waits",
       "ann counts 901", "rests"}},
+    {"OtherProgramsReadInTurn", {"others read", "bob adds 1", "others end", "bob counts 901", "rests"}},
     {"HeIsKilled", {"ann stands", "ann adds 1", "ann dies", "bob adds 1", "bob counts 902", "rests"}},
     {"HeHasWrittenAndStands", {"ann reads 10", "ann adds 3", "rests", "ann adds 1", "ann ends 891", "rests"}},
 };
@@ -184,10 +186,37 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
     EXPECT_TRUE(comesTrue([&] { return std::filesystem::exists(mark); }));
   }
 
+  // Programs where the disk is. Each reads until the next one does, too, and for a second at most.
+  void tellOthers(bool read) {
+    std::ofstream(folder_.path() / (read ? "others.py" : "end")) << R"(
+import os, sqlite3, sys, time
+number = 0
+while not os.path.exists("end"):
+    if os.fork() == 0:
+        file = sqlite3.connect(sys.argv[1], timeout=9, isolation_level=None)
+        file.execute("begin").execute("select count(*) from lots").fetchone()
+        open(str(number), "w").close()
+        end = time.monotonic() + 1
+        while not os.path.exists(str(number + 1)) and time.monotonic() < end:
+            time.sleep(0.01)
+        file.close()
+        os._exit(0)
+    while not os.path.exists(str(number)):
+        time.sleep(0.01)
+    number += 1
+for _ in range(number):
+    os.wait()
+)";
+    if (!read) return others_.reset();
+    others_.reset(::popen(
+        ("cd '" + folder_.path().string() + "' && timeout 50 python3 others.py " + file()).c_str(), "w"));
+    EXPECT_TRUE(comesTrue([&] { return std::filesystem::exists(folder_.path() / "3"); }));
+  }
+
   std::map<std::string, std::unique_ptr<Actor>> actors_;
 
  private:
-  std::unique_ptr<std::FILE, int (*)(std::FILE*)> gis_{nullptr, ::pclose};
+  std::unique_ptr<std::FILE, int (*)(std::FILE*)> gis_{nullptr, ::pclose}, others_{nullptr, ::pclose};
   static inline std::optional<TemporaryFolder> given_;
   const TemporaryFolder folder_;
   std::optional<MountedFolder> mounted_;
@@ -202,6 +231,8 @@ TEST_P(Standing, StopsNobody) {
       expectRest();
     else if (who == "gis")
       tellGis(what == "reads");
+    else if (who == "others")
+      tellOthers(what == "read");
     else if (what == "dies")
       actors_.erase(who);
     else
