@@ -8,8 +8,10 @@
 #include "framework/utilities/layervalue.h"
 #include "framework/utilities/meantvalue.h"
 #include "framework/utilities/namedlayers.h"
+#include "framework/utilities/valuebynow.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerwords.h"
+#include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -124,16 +126,22 @@ void loseStoredRows(const ComPtr<Rows>& value, const String& table) {
 }  // namespace
 
 ModelRun::ModelRun(IArray* parameters, Steps steps)
-    : outer_(innermost), whole_(outer_ ? outer_->whole_ : *this) {
+    : outer_(innermost), whole_(outer_ ? outer_->whole_ : *this), steps_(steps) {
+  whole_.makesOnlyNew_ = whole_.makesOnlyNew_ && haveOnlyPlainOutputs(parameters);
+  if (!outer_ && makesOnlyNew_)
+    forEachValue(parameters, false, [&](IGPParameter&, const ComPtr<IGPValue>& value) {
+      for (const ValuePart& part : membersOf(value.get()))
+        if (const auto layer = layerObjectOf(part.value.get())) given_.push_back(layer);
+    });
   innermost = this;
-  whole_.makesOnlyNew_ = whole_.makesOnlyNew_ && haveOnlyPlainOutputs(parameters) &&
-                         std::ranges::all_of(steps, makesOnlyNewData);
 }
 ModelRun::~ModelRun() { innermost = outer_; }
 
 void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* settings) {
   hasLater_ = !later.empty();
+  step_ = steps_[steps_.size() - later.size() - 1];
   values_ = values;
+  if (mayDoAnything(step_)) whole_.makesOnlyNew_ = false;
   if (!reads_) reads_.emplace(later);
   chooseNames(values, settings);
   for (const bool areOutputs : {false, true})
@@ -266,6 +274,7 @@ void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
   // Steps of an inner model may have said the same for something of their own.
   for (const auto& [path, name] : ofStep_) whole_.names_[path] = name;
   nameLayers();
+  if (!makesOnlyNewData(step_)) whole_.makesOnlyNew_ = false;
   notePassedOn(later, settings);
   const auto isOver = [&](const Held& held) {
     return held.isOfInner && !isRead(held.place, later, settings);
@@ -281,8 +290,6 @@ void ModelRun::notePassedOn(Steps later, IGPEnvironmentManager* settings) {
       const Place& place = outputs.emplace_back(placeBehind(value.get()));
       const bool isProposed = place && !named_.contains(&output) && proposed_->has(place);
       if (isProposed && !isRead(place.path(), later, testFor(place, settings))) whole_.passedOn_.add(place);
-      // A tool that hands on a layer may have changed rows of it.
-      if (query<IGPFeatureLayer>(value) || query<IGPTableView>(value)) whole_.passedOn_.leave(place);
     });
   proposed_.reset();
   reads_->follow(values_.get());
@@ -303,9 +310,32 @@ LaterReads::Test ModelRun::testFor(const Place& place, IGPEnvironmentManager* se
   };
 }
 
+// Steps may have joined data to layers that stay when the run has ended, also such as have failed.
+HRESULT ModelRun::leaveShown() {
+  const KeptError why;
+  const auto leave = [&](IName* name, qiroDataLink) {
+    whole_.passedOn_.leave(Place::of(name));
+    return S_FALSE;
+  };
+  const auto look = [&](IGPParameter&, const ComPtr<IGPValue>& value) {
+    for (const ValuePart& part : membersOf(value.get())) {
+      const auto layer = layerMeantBy(part.value.get());
+      const auto isIt = [&](const auto& given) { return isSameObject(given, layer); };
+      if (layer && (!isMadeByTool(layer.get()) || std::ranges::any_of(whole_.given_, isIt)))
+        check(repointNames(layer.get(), leave));
+    }
+  };
+  return answer([&] {
+    for (const auto& step : steps_)
+      for (const bool areOutputs : {false, true})
+        forEachValue(told(step, &IMdProcess::get_Parameters).get(), areOutputs, look);
+  });
+}
+
 void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended) {
   if (!outer_ || SUCCEEDED(ended))
     for (const auto& value : outputs) whole_.passedOn_.mark(placeBehind(value.get()), [] { return false; });
+  if (whole_.makesOnlyNew_ && FAILED(leaveShown())) whole_.makesOnlyNew_ = false;
   if (!outer_ && makesOnlyNew_ && changed_.areIn(made_)) passedOn_.remove();
 }
 

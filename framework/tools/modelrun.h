@@ -68,6 +68,7 @@ class ModelRun {
   void noteSources(IGPValue* value);
   void noteMade(const Place& place);
   void notePassedOn(Steps later, IGPEnvironmentManager* settings);
+  HRESULT leaveShown();
   void nameLayers() const;
 
   ModelRun* const outer_;
@@ -77,9 +78,11 @@ class ModelRun {
   std::vector<Held> held_;
   std::vector<Place> made_;  // written anew by steps: ids that the model has stored mean no rows of it
 
-  Names written_;          // by the steps of this model
-  Names ofStep_;           // of them by the one that runs
-  ComPtr<IArray> values_;  // of the step that runs
+  const Steps steps_;
+  Names written_;            // by the steps of this model
+  Names ofStep_;             // of them by the one that runs
+  ComPtr<IMdProcess> step_;  // that runs
+  ComPtr<IArray> values_;    // of it
   std::optional<LaterReads> reads_;
   std::optional<ProposedNames> proposed_;  // in the step that runs
   std::set<const IGPParameter*> named_;    // of its outputs, before it has begun
@@ -89,6 +92,7 @@ class ModelRun {
   PassedOn passedOn_;
   bool makesOnlyNew_ = true;  // and leaves all that it has read
   std::vector<Place> read_;
+  std::vector<ComPtr<IUnknown>> given_;  // layers
   const ChangedTables changed_;
 };
 

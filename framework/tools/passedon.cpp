@@ -1,6 +1,8 @@
 #include "framework/tools/passedon.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "framework/tools/functiontool.h"
 #include "framework/tools/toolmodel.h"
@@ -43,12 +45,15 @@ bool haveOnlyPlainOutputs(IArray* parameters) {
   });
 }
 
-bool makesOnlyNewData(const ComPtr<IMdProcess>& step) {
+bool mayDoAnything(const ComPtr<IMdProcess>& step) {
   const auto tool = told(step, &IMdProcess::get_Tool);
-  if (dynamic_cast<ToolOfModel*>(tool.get())) return true;
+  return !dynamic_cast<ToolOfModel*>(tool.get()) && !dynamic_cast<FunctionTool*>(tool.get());
+}
+
+bool makesOnlyNewData(const ComPtr<IMdProcess>& step) {
+  if (dynamic_cast<ToolOfModel*>(told(step, &IMdProcess::get_Tool).get())) return true;
   const auto outputs = outputsOf(told(step, &IMdProcess::get_Parameters).get());
-  return dynamic_cast<FunctionTool*>(tool.get()) && !outputs.empty() &&
-         std::ranges::all_of(outputs, isNewOrNumber);
+  return !outputs.empty() && std::ranges::all_of(outputs, isNewOrNumber);
 }
 
 void PassedOn::add(const Place& place) {
@@ -63,12 +68,14 @@ void PassedOn::leave(const Place& place) {
 }
 
 void PassedOn::remove() const {
+  using Clock = std::chrono::steady_clock;
+  constexpr auto kPatience = std::chrono::seconds(1);  // for all of it
   const KeptError quiet;
   const WithoutWaiting hurry;
-  answer([&] {
-    for (const Made& made : made_)
-      if (made.isRead) made.data.remove();
-  });
+  const auto end = Clock::now() + kPatience;
+  for (const Made& made : made_)
+    while (made.isRead && answer([&] { made.data.remove(); }) == E_LOCKED_BY_OTHERS && Clock::now() < end)
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
 }
 
 }  // namespace qiro

@@ -1,10 +1,10 @@
 // Data that a step of a model has made for a later one, and that nobody has named: it goes with the outermost run, where nobody
-// can miss it. So it is where all steps do nothing but make new data, or select rows of what was there before; else all stays.
+// can miss it. So it is where all steps that have run did nothing but make new data, or select rows; else all stays.
 //
 //   PassedOn data;                 // of the outermost run, for all within
 //   data.add(place);               // right behind the step that has made it there
 //   data.mark(place, isRead);      // a step has made it or handed it on: for a later one?
-//   data.leave(place);             // a step has shown it in a layer
+//   data.leave(place);             // somebody's layer shows it from now on
 //   data.remove();                 // at the end
 #pragma once
 
@@ -18,8 +18,10 @@ namespace qiro {
 
 // Of parameters: none that might lead to other data, as a layer, a text or a folder does.
 bool haveOnlyPlainOutputs(IArray* parameters);
-// Nobody knows what scripts do, nor tools without outputs; and data that a tool hands on was there before. A layer is none.
-// Inner models have steps of their own to ask.
+// Nobody knows what scripts and services do, also when they fail.
+bool mayDoAnything(const ComPtr<IMdProcess>& step);
+// Of another one that has succeeded: without outputs it has done something else, and data that it hands on was there before. A
+// layer is none. Inner models have steps of their own to ask. What a tool has changed that fails, the run knows (ChangedTables).
 bool makesOnlyNewData(const ComPtr<IMdProcess>& step);
 
 class PassedOn {
@@ -31,7 +33,7 @@ class PassedOn {
       if (made.data.place() == place) made.isRead = isRead();
   }
   void leave(const Place& place);
-  // Waits for nobody: what is in use stays, and all behind it.
+  // Others who write elsewhere in the geodatabase are mostly done in a moment. What is in use for longer stays.
   void remove() const;
 
  private:

@@ -9,13 +9,18 @@
 #include <thread>
 
 #include "framework/tools/modelrun.h"
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/com/elements.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/heldplace.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/tooledit.h"
+#include "platform/text/told.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
+#include "qiro/toolbase/tooltable.h"
 #include "tests/examples/askedservice.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/killedchild.h"
@@ -32,6 +37,54 @@ ComPtr<IGPVariable> variableOf(const wchar_t* name, const wchar_t* type) {
   variable->putref_Value(valueOf(type, nullptr).get());
   return variable;
 }
+
+constexpr CLSID kJoins = "{6D1F0B52-3C8E-4B7A-9E15-2A4C7D90B6F3}"_guid;
+
+// Joins data to a layer by NUM, and hands that on, or fails.
+class Join final : public Object<GPFunctionBase> {
+ public:
+  Join(const wchar_t* name, bool fails) : Object(name, kJoins), fails_(fails) {}
+  HRESULT get_ParameterInfo(IArray** out) override {
+    return arrayOf<IGPParameter>({parameterOf(L"layer", L"GPFeatureLayer", nullptr),
+                                  parameterOf(L"data", L"DEFeatureClass", nullptr),
+                                  parameterOf(L"joined", L"GPFeatureLayer", nullptr,
+                                              qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)})
+        .copyTo(out);
+  }
+  HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages*) override {
+    return answer([&] {
+      const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+      ComPtr<IGPValue> first, second, joined;
+      ComPtr<ILayer> layer;
+      ComPtr<IUnknown> data;
+      ComPtr<IRelationshipClass> related;
+      check(UnpackGPValue(values, 0, first.out()));
+      check(UnpackGPValue(values, 1, second.out()));
+      check(utilities->DecodeLayer(first.get(), layer.out()));
+      check(utilities->OpenDatasetFromPath(textOf(second.get()), data.out()));
+      const auto features = told(query<IFeatureLayer>(layer), &IFeatureLayer::get_FeatureClass);
+      check(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(data).get(), L"NUM",
+                                        query<IObjectClass>(features).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+      check(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+      if (fails_) throw E_FAIL;
+      check(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(layer.get(), joined.out()));
+      check(PackGPValue(joined.get(), values, 2));
+    });
+  }
+
+ private:
+  const bool fails_;
+};
+constexpr ToolEntry kJoinTools[] = {
+    {L"Join", L"Join", L"", [] { return ComPtr<IGPFunction>(make<Join>(L"Join", false)); }},
+    {L"Fail", L"Fail", L"", [] { return ComPtr<IGPFunction>(make<Join>(L"Fail", true)); }}};
+struct Joins final : Object<ToolTable> {
+  Joins() : Object(kJoins, L"Joins", L"joins", kJoinTools) {}
+};
+const ClassRegistration registration =
+    registerClass<Joins>(kJoins, L"test.Joins", {CATID_GPFunctionFactories});
 
 class ModelRuns : public OfEveryKind<Geodatabase> {
  protected:
@@ -128,6 +181,14 @@ class ModelRuns : public OfEveryKind<Geodatabase> {
       return messages            ? query<IGPMessage>(messages)->get_Description(told.out()),
              narrow(told.view()) : pendingError();
     return rowsAt(kept);
+  }
+  static ComPtr<IGPValue> valueOfMadeLayer(const std::wstring& data) {
+    const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+    ComPtr<ILayer> layer;
+    ComPtr<IGPValue> value;
+    EXPECT_OK(utilities->DecodeLayer(valueOf(L"GPFeatureLayer", data.c_str()).get(), layer.out()));
+    EXPECT_OK(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(layer.get(), value.out()));
+    return value;
   }
   std::string rowsAt(const std::wstring& place) {
     ComPtr<IUnknown> data;
@@ -508,27 +569,35 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
     return stepOf(append, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
                            {L"target", valued(to)}});
   };
-  const auto deleting = [&] {
+  const auto deleting = [&](const ComPtr<IGPValue>& from, const wchar_t* which) {
     ComPtr<IGPTool> remove;
     EXPECT_OK(
         create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"DeleteFeatures_sample", remove.out()));
-    return stepOf(remove, {{L"in_features", valueOf(L"GPFeatureLayer", path(L"places").c_str())},
-                           {L"where", valueOf(L"GPSQLExpression", L"NUM = 1")}});
+    return stepOf(remove, {{L"in_features", from}, {L"where", valueOf(L"GPSQLExpression", which)}});
+  };
+  const auto joining = [&](const ComPtr<IGPValue>& to, const ComPtr<IGPVariable>& data,
+                           const ComPtr<IGPVariable>& layer, const wchar_t* tool = L"Join_joins") {
+    ComPtr<IGPTool> join;
+    EXPECT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(tool, join.out()));
+    return stepOf(join, {{L"layer", to}, {L"data", valued(data)}, {L"joined", valued(layer)}});
   };
   std::ofstream(folder.path() / "reader.pyt")
-      << "tools = [{'name': 'Read', 'parameters': [{'name': 'data', 'type': 'DEFeatureClass'}]}]\n"
-         "def Read(): pass\n";
-  ComPtr<IGPTool> script;
+      << "tools = [{'name': 'Read', 'parameters': [{'name': 'data', 'type': 'DEFeatureClass'}]},\n"
+         "         {'name': 'Fail', 'parameters': [{'name': 'data', 'type': 'DEFeatureClass'}]}]\n"
+         "def Read(): pass\n"
+         "def Fail(): raise ValueError()\n";
+  ComPtr<IGPTool> script, failing;
   const auto finder = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
   ASSERT_OK(finder->AddToolboxFile(folder.file(L"reader.pyt").c_str()));
   ASSERT_OK(finder->FindTool(L"Read", script.out()));
+  ASSERT_OK(finder->FindTool(L"Fail", failing.out()));
   openWorkspace();
   createPoints(L"sites", 3);
   closeWorkspace();
   constexpr wchar_t kept[] = L"in_memory/kept", nowhere[] = L"/nowhere/kept.shp";
   const auto none = create<IArray>(CLSID_Array);
   const auto made = feature(L"made"), ofInner = feature(L"made"),
-             layer = variableOf(L"layer", L"GPFeatureLayer");
+             layer = variableOf(L"layer", L"GPFeatureLayer"), given = variableOf(L"given", L"GPFeatureLayer");
   const auto make = [&](const ComPtr<IGPVariable>& output) {
     return copying(path(L"places"), valued(output), nullptr);
   };
@@ -562,9 +631,15 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
          return std::vector{make(made), appending(made), reading(made, nowhere)};
        },
        none, true, true},
+      {"a step fails that would have deleted some of them",
+       [&] {
+         return std::vector{make(made), deleting(valued(made), L"LOST = 1")};
+       },
+       none, false, true},
       {"rows have been deleted where they came from",
        [&] {
-         return std::vector{make(made), deleting(), reading(made, kept)};
+         const auto places = valueOf(L"GPFeatureLayer", path(L"places").c_str());
+         return std::vector{make(made), deleting(places, L"NUM = 1"), reading(made, kept)};
        },
        none, true},
       {"they are written over where they came from",
@@ -582,11 +657,52 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
          return std::vector{make(made), stepOf(script, {{L"data", valued(made)}}), reading(made, kept)};
        },
        none, true},
-      {"a layer shows it",
+      {"a script has read it, and failed",
+       [&] {
+         return std::vector{make(made), stepOf(failing, {{L"data", valued(made)}})};
+       },
+       none, true, true},
+      {"a script would have read it behind a step that fails",
+       [&] {
+         return std::vector{make(made), reading(made, nowhere), stepOf(script, {{L"data", valued(made)}})};
+       },
+       none, false, true},
+      {"a layer shows it to a later step",
        [&] {
          return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
        },
+       none, false},
+      {"a layer shows it that is an output",
+       [&] {
+         return std::vector{make(made), selecting(made, layer), reading(layer, kept)};
+       },
+       arrayOf<IGPParameter>({derived(L"layer", L"GPFeatureLayer")}), true},
+      {"joined to a layer for a later step",
+       [&] {
+         const auto sites = valueOf(L"GPFeatureLayer", path(L"sites").c_str());
+         return std::vector{make(made), joining(sites, made, layer), reading(layer, kept)};
+       },
+       none, false},
+      {"joined to a layer of a map",
+       [&] {
+         openLayer(path(L"sites"), L"shown");
+         const auto shown = valueOf(L"GPFeatureLayer", L"shown");
+         return std::vector{make(made), joining(shown, made, layer), reading(layer, kept)};
+       },
        none, true},
+      {"joined to a layer of a map by a step that fails behind that",
+       [&] {
+         openLayer(path(L"sites"), L"shown");
+         const auto shown = valueOf(L"GPFeatureLayer", L"shown");
+         return std::vector{make(made), joining(shown, made, layer, L"Fail_joins")};
+       },
+       none, true, true},
+      {"joined to a layer that a tool has made before",
+       [&] {
+         return std::vector{make(made), joining(valued(given), made, layer), reading(layer, kept)};
+       },
+       arrayOf<IGPParameter>({parameterOf(L"given", L"GPFeatureLayer", valueOfMadeLayer(path(L"sites")))}),
+       true},
       {"read by nobody",
        [&] {
          return std::vector{make(made), copying(path(L"places"), kept)};
@@ -676,6 +792,7 @@ TEST_P(ModelRuns, LeaveNoMoreEachNight) {
   ASSERT_OK(finder->FindTool(L"SelectByLocation_sample", select.out()));
   ASSERT_OK(finder->FindTool(L"Intersect_sample", intersect.out()));
   const auto layer = variableOf(L"layer", L"GPFeatureLayer"), copy = variableOf(L"copy", L"DEFeatureClass"),
+             chosen = variableOf(L"chosen", L"GPFeatureLayer"),
              shared = variableOf(L"shared", L"DEFeatureClass");
   const auto valued = [](const ComPtr<IGPVariable>& variable) { return query<IGPValue>(variable); };
   const auto layerOf = [&](const wchar_t* name) { return valueOf(L"GPFeatureLayer", path(name).c_str()); };
@@ -684,16 +801,19 @@ TEST_P(ModelRuns, LeaveNoMoreEachNight) {
     EXPECT_OK(step->PutValue(L"in_features", valued(from).get()));
     return step;
   };
-  const auto chain = modelOf(L"Chain", create<IArray>(CLSID_Array),
-                             {stepOf(select, {{L"in_layer", layerOf(L"places")},
-                                              {L"relationship", valueOf(L"GPString", L"INTERSECT")},
-                                              {L"selecting_features", layerOf(L"sites")},
-                                              {L"out_layer", valued(layer)}}),
-                              reading(layer, valued(copy)),
-                              stepOf(intersect, {{L"in_features", valued(copy)},
-                                                 {L"overlay_features", layerOf(L"sites")},
-                                                 {L"out_features", valued(shared)}}),
-                              reading(shared, valueOf(L"DEFeatureClass", L"in_memory/kept"))});
+  const auto selecting = [&](const ComPtr<IGPValue>& from, const ComPtr<IGPVariable>& to) {
+    return stepOf(select, {{L"in_layer", from},
+                           {L"relationship", valueOf(L"GPString", L"INTERSECT")},
+                           {L"selecting_features", layerOf(L"sites")},
+                           {L"out_layer", valued(to)}});
+  };
+  const auto chain = modelOf(
+      L"Chain", create<IArray>(CLSID_Array),
+      {selecting(layerOf(L"places"), layer), reading(layer, valued(copy)), selecting(valued(copy), chosen),
+       stepOf(intersect, {{L"in_features", valued(chosen)},
+                          {L"overlay_features", layerOf(L"sites")},
+                          {L"out_features", valued(shared)}}),
+       reading(shared, valueOf(L"DEFeatureClass", L"in_memory/kept"))});
   const auto datasetsIn = [this](const std::wstring& place) {
     return place == path() ? ask("SELECT table_name FROM gpkg_contents ORDER BY 1")
                            : answerOf("ls " + narrow(place));
@@ -743,6 +863,15 @@ TEST_P(ModelRuns, LeaveToOthersWhatTheseUse) {
        "13"},
       {"written elsewhere",
        [&] { run("ogrinfo -q '" + database + "' -sql 'UPDATE places SET NAME = NAME WHERE NUM = 1'"); }, ""},
+      {"written elsewhere at this moment",
+       [&] {
+         const std::string begun = "'" + (folder.path() / "begun").string() + "'";
+         run("python3 -c \"import sqlite3, time; c = sqlite3.connect('" + database +
+             "', isolation_level=None); c.execute('BEGIN IMMEDIATE'); open(" + begun +
+             ", 'w'); time.sleep(.3); c.execute('COMMIT')\" & until [ -e " + begun +
+             " ]; do sleep .01; done");
+       },
+       ""},
       {"anew",
        [&] {
          run("ogr2ogr -update -overwrite -nln made -where 'NUM < 2' '" + database + "' '" + database +
@@ -820,18 +949,18 @@ TEST_P(ModelRuns, HoldWhatIsRead) {
              other = copying(path(L"places"), L"in_memory/a"),
              readWithin = stepOf(modelOf(L"Inner", create<IArray>(CLSID_Array), {read}), {});
   for (const auto& next : {read, readWithin, other}) {
-    const std::vector<ComPtr<IMdProcess>> later = {next};
+    const std::vector<ComPtr<IMdProcess>> steps = {write, next}, ofOuter = {other, next}, later = {next};
     const bool isRead = next != other;
     {
-      ModelRun run(none.get(), {});
+      ModelRun run(none.get(), steps);
       run.begin(valuesOf(write).get(), later, settings.get());
       EXPECT_EQ(isHeld(), isRead);
     }
     EXPECT_FALSE(isHeld());
-    ModelRun outer(none.get(), {});
+    ModelRun outer(none.get(), ofOuter);
     outer.begin(valuesOf(other).get(), later, settings.get());
     {
-      ModelRun inner(none.get(), {});
+      ModelRun inner(none.get(), std::span(steps).first(1));
       inner.begin(valuesOf(write).get(), {}, settings.get());
       EXPECT_TRUE(isHeld()) << "nobody knows yet what the outer one reads";
       inner.end({}, settings.get());
