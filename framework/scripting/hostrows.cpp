@@ -105,7 +105,7 @@ bool HostRows::open(RowPurpose purpose) {
   const RowsKind& kind = rows->kind();
   channel_.clear();
   if (FAILED(channel_.add(kind.fields.get())) || FAILED(channel_.add(kind.fieldInfo.get())) ||
-      FAILED(channel_.add(kind.reference.get())))
+      FAILED(channel_.add(kind.reference.get())) || (kind.joined && FAILED(channel_.add(kind.joined.get()))))
     return channel_.writeWord(kFailed);
   const std::int32_t number = nextNumber();
   const bool sent = channel_.writeWord(kDone) && channel_.writeWord(static_cast<std::uint32_t>(number)) &&

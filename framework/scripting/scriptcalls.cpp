@@ -374,7 +374,8 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     if (hr == DISP_E_PARAMNOTOPTIONAL) {
       std::ranges::replace_if(
           given, [](const Variant& each) { return each.vt == VT_ERROR; }, Variant::null());
-      hr = called.call(member.c_str(), std::move(given), value);
+      hr = kind == kScriptPut ? called.put(member.c_str(), given.at(0))
+                              : called.call(member.c_str(), std::move(given), value);
     }
     endOfCall = wordsOfEnd(hr, value, called);
     if (hr == DISP_E_MEMBERNOTFOUND && kind == kScriptGet) return kScriptIsMethod;

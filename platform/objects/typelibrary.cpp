@@ -137,12 +137,12 @@ class InterfaceDescription final : public Object<ITypeInfo> {
     UINT& refused = argumentError ? *argumentError : ignored;
     try {
       Placement placement(*member, *params, result);
-      if (const HRESULT hr = placement.place(&refused); FAILED(hr)) return refuse(*member, hr);
+      if (const HRESULT hr = placement.place(&refused); FAILED(hr)) return refuse(*member, hr, nullptr);
       int parameter = -1;
       const HRESULT hr = member->call(instance, placement.arguments(), &parameter);
       if (parameter >= 0) {
         refused = placement.positionOf(parameter);
-        return refuse(*member, hr);
+        return refuse(*member, hr, &params->rgvarg[refused]);
       }
       if (SUCCEEDED(hr)) return S_OK;
       fillException(hr, exception);
@@ -153,8 +153,16 @@ class InterfaceDescription final : public Object<ITypeInfo> {
   }
 
  private:
-  static HRESULT refuse(const TypeMember& member, HRESULT hr) {
-    const std::wstring takes = *member.takes ? member.takes : L"no arguments";
+  // `given`: an argument that does not fit.
+  static HRESULT refuse(const TypeMember& member, HRESULT hr, const VARIANT* given) {
+    std::wstring takes = *member.takes ? member.takes : L"no arguments";
+    if (member.kind == DISPATCH_PROPERTYPUT) {
+      takes = member.value == VT_BSTR                                     ? L"a text"
+              : member.value == VT_BOOL                                   ? L"true or false"
+              : member.value == VT_DISPATCH || member.value == VT_UNKNOWN ? L"an object"
+                                                                          : L"a number";
+      if (given && given->vt == VT_BSTR) takes += L", not '" + std::wstring(given->bstrVal) + L"'";
+    }
     return reportError(hr, L"'" + std::wstring(member.name) + L"' takes " + takes + L".");
   }
 

@@ -53,6 +53,7 @@ struct TypeMember {
   Call call;
   const wchar_t* words = L"";  // for people
   const wchar_t* takes = L"";  // the names of its parameters
+  VARTYPE value = VT_EMPTY;    // what a putter is given
 
   constexpr TypeMember says(const wchar_t* sentence, const wchar_t* arguments = L"") const {
     TypeMember described = *this;
@@ -261,6 +262,8 @@ struct Caller<kMethod, kMayAnswer> {
     }
   }
 
+  static constexpr VARTYPE lastType() { return typeOf<std::tuple_element_t<sizeof...(P) - 1, Types>>(); }
+
   template <std::size_t i>
   struct Place {
     using Type = std::tuple_element_t<i, Types>;
@@ -310,7 +313,9 @@ constexpr TypeMember getterOf(const wchar_t* name, DISPID id, int optional = 0) 
 }
 template <auto kMethod>
 constexpr TypeMember putterOf(const wchar_t* name, DISPID id, int optional = 0) {
-  return latebinding::member<kMethod, false>(name, id, DISPATCH_PROPERTYPUT, optional);
+  TypeMember putter = latebinding::member<kMethod, false>(name, id, DISPATCH_PROPERTYPUT, optional);
+  putter.value = latebinding::Caller<kMethod, false>::lastType();
+  return putter;
 }
 
 template <class I>

@@ -1091,6 +1091,7 @@ def arrays_without_points():
                 inner.Add(nothing)
             array.Add(inner)
         print(attempt(setattr, row, "Shape", array), row.Shape.Area == area)
+    print(attempt(setattr, tovask.CreateObject("Point"), "X", None))
 
 
 def kinds_of_files():

@@ -283,7 +283,8 @@ constexpr Case kCases[] = {
      "refused: An array without points makes no shape. True\n"
      "refused: An array without points makes no shape. True\n"
      "refused: An array without points makes no shape. True\n"
-     "refused: An array without points makes no shape. True\n"},
+     "refused: An array without points makes no shape. True\n"
+     "refused: 'X' takes a number.\n"},
     {"results_of_a_layer",
      "['Egypt'] 33 33\n"
      "['Kenya'] 6 6\n"

@@ -352,6 +352,54 @@ TEST_P(ScriptRows, OfOtherTablesFitOrAreRefused) {
   EXPECT_EQ(names(gp.call(L"SearchCursor", {target})), "p0 ");
 }
 
+void joinByNumber(IFeatureLayer& layer, ITable& partners, ITable& table) {
+  ComPtr<IRelationshipClass> related;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(&partners).get(), L"NUM",
+                                        query<IObjectClass>(&table).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(query<IJoinHost>(&layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+}
+
+// Who reads them finds all fields under such names.
+TEST_P(ScriptRows, OfAJoinTakeTheNamesThatFieldsHaveThere) {
+  const auto partners = createPoints(L"partners", 4);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(table).get()));
+  joinByNumber(*layer, *partners, *table);
+  Script rows = gp.call(L"UpdateCursor", {Variant(query<IUnknown>(layer).get()), L"NUM = 2"});
+  Script row = rows.call(L"Next");
+  row.call(L"SetValue", {L"points.NAME", L"changed"});
+  EXPECT_EQ(row.call(L"GetValue", {L"NAME"}).text(), L"changed");
+  rows.call(L"UpdateRow", {row.variant()});
+  EXPECT_TRUE(FAILED(row.tryCall(L"SetValue", {L"partners.NAME", L"changed"})));
+  EXPECT_GE(row.thrown().Find(L"first table can be changed"), 0) << test::narrow(row.thrown().view());
+  rows = Script(Variant());
+  EXPECT_EQ(names(inOrder()), "p0 p1 changed p3 ");
+}
+
+// "points.NAME" is a field of the other table there, which lies in a file.
+TEST_F(ScriptRowsOnServer, OfAJoinAreNotTakenForThoseOfANamesake) {
+  ComPtr<IWorkspace> memory;
+  ComPtr<ITable> partners;
+  ASSERT_OK(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
+                ->CreateNewScratchWorkspace(memory.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(memory)->CreateTable(
+      L"points",
+      test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID),
+                        test::makeField(L"NUM", qiroFieldTypeInteger),
+                        test::makeField(L"NAME", qiroFieldTypeString, 9)})
+          .get(),
+      nullptr, nullptr, L"", partners.out()));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(table).get()));
+  joinByNumber(*layer, *partners, *table);
+  Script rows = gp.call(L"UpdateCursor", {Variant(query<IUnknown>(layer).get())});
+  Script row = rows.call(L"Next");
+  EXPECT_TRUE(FAILED(row.tryCall(L"SetValue", {L"points.NAME", L"changed"})));
+  row.call(L"SetValue", {L"NAME", L"changed"});
+}
+
 // A condition must not close a parenthesis that nobody sees, nor leave out what stands behind it.
 TEST_P(ScriptRows, StayAmongThoseThatTheirLayerShows) {
   const String copy(folder.file(L"copy.shp")), file(folder.file(L"last.lyr"));
@@ -371,12 +419,7 @@ TEST_P(ScriptRows, StayAmongThoseThatTheirLayerShows) {
   ASSERT_OK(saveLayerFile(query<ILayer>(limited).get(), file));
   ASSERT_OK(query<ILayerSelection>(selected)->SelectFeatures(test::where(L"NUM > 2").get(),
                                                              qiroSelectionResultNew, false));
-  ComPtr<IRelationshipClass> related;
-  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
-                ->OpenRelationshipClass(L"r", query<IObjectClass>(partners).get(), L"NUM",
-                                        query<IObjectClass>(table).get(), L"NUM", L"", L"",
-                                        qiroRelCardinalityOneToMany, related.out()));
-  ASSERT_OK(query<IJoinHost>(joined)->AddJoin(related.get(), qiroLeftOuterJoin));
+  joinByNumber(*joined, *partners, *table);
   ASSERT_OK(query<ILayerDefinition>(joined)->put_DefinitionExpression(L"partners.NUM > 2"));
   const auto found = [&](const wchar_t* cursor, const Variant& layer, const wchar_t* condition,
                          const wchar_t* order = L"") {
@@ -432,6 +475,10 @@ TEST_P(ScriptRows, TakeShapesOfAnyKind) {
   const String things = path(L"things");
   Script point(create<IDispatch>(CLSID_GpPointObject)), list(create<IDispatch>(CLSID_GpObjectArray));
   point.put(L"X", Variant(5)), point.put(L"Y", Variant(6));
+  for (const Variant& wrong : {Variant::null(), Variant(L"380000,5")}) {
+    EXPECT_TRUE(FAILED(point.tryPut(L"X", wrong)));
+    EXPECT_GE(point.thrown().Find(L"'X' takes a number"), 0) << test::narrow(point.thrown().view());
+  }
   list.call(L"Add", {point.variant()});
   {
     Script source = gp.call(L"SearchCursor", {path(), L"NUM = 3"}), rows = gp.call(L"InsertCursor", {things});

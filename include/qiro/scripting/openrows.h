@@ -57,6 +57,8 @@ struct RowsKind {
   double defaultZ = 0;
   // Between datums, while rows are read and written: those of the settings when the cursor was opened.
   std::vector<std::string> transformations = {};
+  // Of a layer with a join all fields: first those of the table that is changed, which are `fields` without rasters.
+  ComPtr<IFields> joined = {};
 };
 // What the settings choose. Throws for names that are not known.
 std::vector<std::string> transformationsIn(IGPEnvironmentManager* settings);

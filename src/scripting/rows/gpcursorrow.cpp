@@ -24,9 +24,6 @@ const TypeRegistration registration = describeInterface<IGpCursorRow2>(scripting
 
 constexpr DISPID kFirstField = 1000;
 
-HRESULT refuseName(const wchar_t* field) {
-  return reportError(E_FAIL, L"The row has no field '" + std::wstring(field ? field : L"") + L"'.");
-}
 HRESULT refuseChange(HRESULT code) {
   return reportError(
       code, L"The rows of a search cursor are only read: UpdateCursor has some that can be changed.");
@@ -53,6 +50,9 @@ CursorTraits::CursorTraits(std::shared_ptr<ScriptRows> cursor, ComPtr<IFields> s
     added.isLargeNumber = holdsLargeNumbers(field.get());
     if (added.type == qiroFieldTypeGeometry && geometryColumn < 0) geometryColumn = i;
   }
+  if (kind.joined) joined.emplace(*kind.joined);
+  for (std::int32_t i = 0; joined && i < count; ++i)
+    if (columns[static_cast<std::size_t>(i)].type != qiroFieldTypeRaster) placesOfJoined.push_back(i);
   for (std::size_t i = 0; i < columns.size(); ++i)
     places.try_emplace(columns[i].name.str(), static_cast<std::int32_t>(i));
 }
@@ -62,10 +62,19 @@ std::int32_t CursorTraits::find(std::wstring_view field) const {
   if (const auto found = places.find(std::wstring(field)); found != places.end()) return found->second;
   const String name(field);
   std::int32_t meant = named.find(name);
+  if (const std::int32_t place = meant < 0 && joined ? joined->find(name) : -1;
+      place >= 0 && std::cmp_less(place, placesOfJoined.size()))
+    meant = placesOfJoined[static_cast<std::size_t>(place)];
   // Scripts write "row.Shape" whatever its field is called.
   if (meant < 0 && name.CompareNoCase(L"Shape") == 0) meant = geometryColumn;
   if (meant >= 0) places.emplace(field, meant);
   return meant;
+}
+
+HRESULT CursorTraits::refuse(const wchar_t* field) const {
+  std::wstring words = L"The row has no field '" + std::wstring(field ? field : L"") + L"'.";
+  if (joined) words += L" Of a layer with a join only the rows of its first table can be changed.";
+  return reportError(E_FAIL, words);
 }
 
 // --- Fields as properties ---------------------------------------------------------------------------
@@ -144,18 +153,18 @@ HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
 
 HRESULT GpCursorRow::SetValue(const wchar_t* field, const VARIANT& value) {
   std::int32_t index = -1;
-  return column(field, index) ? InternalSetValue(index, value) : refuseName(field);
+  return column(field, index) ? InternalSetValue(index, value) : traits_->refuse(field);
 }
 
 HRESULT GpCursorRow::GetValue(const wchar_t* field, VARIANT* value) {
   std::int32_t index = -1;
-  return column(field, index) ? InternalGetValue(index, value) : refuseName(field);
+  return column(field, index) ? InternalGetValue(index, value) : traits_->refuse(field);
 }
 
 HRESULT GpCursorRow::SetNull(const wchar_t* field) {
   std::int32_t index = -1;
   const CursorTraits::Column* const found = column(field, index);
-  if (!found) return refuseName(field);
+  if (!found) return traits_->refuse(field);
   if (!canWrite()) return refuseChange(E_FAIL);
   if (found->type == qiroFieldTypeGeometry)
     return reportError(E_FAIL, L"The shape of a row can be changed, not taken away.");
@@ -169,7 +178,7 @@ HRESULT GpCursorRow::get_IsNull(const wchar_t* field, VARIANT_BOOL* null) {
   *null = VARIANT_FALSE;
   std::int32_t index = -1;
   Variant value;
-  if (!column(field, index)) return refuseName(field);
+  if (!column(field, index)) return traits_->refuse(field);
   if (isNew()) return E_FAIL;
   const HRESULT hr = read(static_cast<std::size_t>(index), value.out());
   if (SUCCEEDED(hr) && value.vt == VT_NULL) *null = VARIANT_TRUE;

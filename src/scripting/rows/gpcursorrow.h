@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -31,11 +32,14 @@ struct CursorTraits {
   };
   CursorTraits(std::shared_ptr<ScriptRows> rows, ComPtr<IFields> fields);
   std::int32_t find(std::wstring_view field) const;  // -1 for none
+  HRESULT refuse(const wchar_t* field) const;        // one that there is not
 
   std::weak_ptr<ScriptRows> rows;  // while the cursor is open
   RowsKind kind;
   ComPtr<IFields> fields;  // under the names that scripts see
   NamedFields named;
+  std::optional<NamedFields> joined;  // of a layer with a join; those of the cursor have these places there:
+  std::vector<std::int32_t> placesOfJoined;
   std::vector<Column> columns;
   std::int32_t geometryColumn = -1;  // the first one
   mutable std::mutex mutex;

@@ -45,6 +45,7 @@ HRESULT readKind(PipeChannel& channel, std::int32_t& cursor, RowsKind& kind) {
   kind.fields = qiro::query<IFields>(fields);
   kind.fieldInfo = qiro::query<IGPFieldInfo>(fieldInfo);
   kind.reference = qiro::query<ISpatialReference>(reference);
+  if (channel.hasMore()) RETURN_IF_FAILED(channel.take(kind.joined));  // of a layer with a join
   return cursor != 0 && kind.fields ? S_OK : E_FAIL;
 }
 

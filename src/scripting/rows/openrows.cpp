@@ -168,6 +168,7 @@ class Opening {
       if (query<IRelQueryTable>(table_)) {
         joined_ = JoinedRows{table_, filter_};
         RETURN_IF_FAILED(joined_->choose(filter_));
+        RETURN_IF_FAILED(table_->get_Fields(kind_.joined.out()));
         table_ = tablesIn(table_).front();
       }
       features_ = query<IFeatureClass>(table_);
