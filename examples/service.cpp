@@ -117,7 +117,20 @@ void addMembers(IJSONObject& answer, const wchar_t* name, IGPMultiValue& list) {
   check(answer.AddArray(name, members.get()));
 }
 
+// False for what is neither, and for what was left empty.
+bool addNumberOrTruth(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
+  if (!isFilled(&value)) return false;
+  if (const auto real = query<IGPDouble>(&value))
+    return check(answer.AddDouble(name, told(real, &IGPDouble::get_Value))), true;
+  if (const auto whole = query<IGPLong>(&value))
+    return check(answer.AddLong(name, told(whole, &IGPLong::get_Value))), true;
+  if (const auto truth = query<IGPBoolean>(&value))
+    return check(answer.AddBoolean(name, told(truth, &IGPBoolean::get_Value))), true;
+  return false;
+}
+
 void add(IJSONObject& answer, const wchar_t* name, IGPValue& value) {
+  if (addNumberOrTruth(answer, name, value)) return;
   if (const auto list = query<IGPMultiValue>(&value)) return addMembers(answer, name, *list);
   ComPtr<IGDSData> data;
   ComPtr<IRecordSet> records;

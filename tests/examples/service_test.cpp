@@ -131,7 +131,8 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "    {'name': 'all', 'type': 'GPMultiValue(DEFeatureClass)', 'direction': 'Output', 'need': 'Derived'},\n"
          "    {'name': 'view', 'type': 'DERasterDataset', 'direction': 'Output', 'need': 'Derived'},\n"
          "    {'name': 'back', 'type': 'GPFeatureLayer', 'direction': 'Output', 'need': 'Derived'},\n"
-         "    {'name': 'backs', 'type': 'GPMultiValue(GPRecordSet)', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "    {'name': 'backs', 'type': 'GPMultiValue(GPRecordSet)', 'direction': 'Output', 'need': 'Derived'},\n"
+         "    {'name': 'area', 'type': 'GPDouble', 'direction': 'Output', 'need': 'Derived'}]}]\n"
          "def Plant():\n"
          "    beds = tovask.GetParameterValues(1)\n"
          "    said = [[len(list(tovask.SearchCursor(bed))), number] for bed, number in beds]\n"
@@ -142,6 +143,7 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
          "        rows[0] = tovask.SelectByLocation_sample(rows[0], 'INTERSECT', 'in_memory/own')\n"
          "    tovask.SetParameterAsText(8, str(rows[0]) if rows else '')\n"
          "    tovask.SetParameterAsText(9, ';'.join(map(str, rows)))\n"
+         "    tovask.SetParameterAsText(10, '2.5')\n"
          "    tovask.SetParameterAsText(5, str([tovask.GetParameterValues(0), said]))\n"
          "    tovask.SetParameterAsText(6, ';'.join(\"'%s'\" % bed for bed, number in beds))\n";
   std::filesystem::create_directory(data + "/cities");  // a word that is called like it stays a word
@@ -175,6 +177,9 @@ TEST_F(AskedService, TakesAndGivesWhateverListsHold) {
   for (const auto& [form, answer] : cases) {
     std::getline(lines, answers);
     EXPECT_NE(answers.find(answer), std::string::npos) << form << answers.substr(0, 500);
+    if (answer.starts_with("[")) {
+      EXPECT_NE(answers.find(R"("area":2.5)"), std::string::npos) << answers;
+    }
     if (answer.find("[57, 400, 57") != std::string::npos) {  // rows that it was given, and gives back
       EXPECT_NE(answers.find(R"("back":{"type":"FeatureCollection")"), std::string::npos);
       EXPECT_NE(answers.find(R"("backs":[{"type":"FeatureCollection")"), std::string::npos);
