@@ -129,27 +129,37 @@ class ZoneTable final : public Object<RasterTool> {
 
   HRESULT NeedToUseSnapRaster(BOOL* need) override { return need ? (*need = 1, S_OK) : E_POINTER; }
 
-  // The cells are the value raster's own, wherever the zones begin. An extent that the user gave stays, and so do the
-  // cells of a snap raster.
+  // The cells are the value raster's own, wherever the zones begin, or those of a snap raster. Points on the right and lower
+  // edge of their layer may lie in the cells behind it, if there are some. An extent that the user gave stays.
   HRESULT UpdateOutputEnvironment(IArray* parameters) override {
     std::int32_t kind = 0;
     double size = 0;
-    ComPtr<IEnvelope> extent;
+    ComPtr<IEnvelope> extent, whole;
     ComPtr<IGPValue> cells;
     RETURN_IF_FAILED(RasterTool::UpdateOutputEnvironment(parameters));
     m_analysisEnvironment->GetExtent(&kind, extent.out());
     const auto settings = query<IAnalysisEnvironmentExtended>(m_analysisEnvironment);
     const bool hasSnapRaster = told(settings, &IAnalysisEnvironmentExtended::get_SnapRaster) ||
                                told(settings, &IAnalysisEnvironmentExtended::get_SnapRasterElement);
-    if (kind == qiroGivenSetting || hasSnapRaster) return S_OK;
+    if (kind == qiroGivenSetting) return S_OK;
     m_outputEnvironment->GetExtent(&kind, extent.out());
     m_outputEnvironment->GetCellSize(&kind, &size);
     UnpackGPValue(parameters, kInput, nullptr, cells.out());
     if (!cells || !(size > 0) || !GEOUTIL_IsValidExtent(extent.get())) return S_OK;
-    m_rasterHelper->SnapExtent(extent.get(), cells.get(), nullptr);
-    GEOUTIL_SnapExtentUR(extent.get(), size, nullptr);
-    const Variant aligned(extent.get());
-    return m_outputEnvironment->SetExtent(qiroGivenSetting, &aligned, nullptr);
+    if (!hasSnapRaster) {
+      m_rasterHelper->SnapExtent(extent.get(), cells.get(), nullptr);
+      GEOUTIL_SnapExtentUR(extent.get(), size, nullptr);
+    }
+    const auto reference = told(query<IGeometry>(extent), &IGeometry::get_SpatialReference);
+    if (m_rasterHelper->GetExtent(cells.get(), reference.get(), whole.out()) == S_OK) {
+      const WKSEnvelope all = envelopeOf(whole.get());
+      WKSEnvelope box = envelopeOf(extent.get());
+      if (box.XMax + size / 2 < all.XMax) box.XMax += size;
+      if (box.YMin - size / 2 > all.YMin) box.YMin -= size;
+      extent->PutWKSCoords(box);
+    }
+    const Variant withEdge(extent.get());
+    return m_outputEnvironment->SetExtent(qiroGivenSetting, &withEdge, nullptr);
   }
 
   HRESULT produce() override {
@@ -286,7 +296,10 @@ class ZoneTable final : public Object<RasterTool> {
     if (std::ranges::any_of(zones,
                             [&](const Variant& zone) { return !zone.isText() && isLarge(zone.number()); }))
       makeRoom(*fields, kZone);
-    if (std::ranges::any_of(zones, [](const Variant& zone) { return zone.vt == VT_I8; }))
+    const bool areWhole = std::ranges::none_of(zones, [](const Variant& zone) {
+      return zone.vt == VT_R8 && zone.dblVal != std::floor(zone.dblVal);
+    });
+    if (areWhole && std::ranges::any_of(zones, [](const Variant& zone) { return zone.vt == VT_I8; }))
       keepDigits(*fields, kZone);
     check(create<IScratchWorkspaceFactory>(CLSID_ScratchWorkspaceFactory)
               ->CreateNewScratchWorkspace(workspace.out()));

@@ -347,6 +347,27 @@ TEST_F(ZonesAndWindows, ZonesAreCountedInTheCellsOfASnapRaster) {
   }
 }
 
+// Points on borders between cells lie in those to the right and below, also at the edge of their layer.
+TEST_F(ZonesAndWindows, ZonesAtTheEdgeOfTheirLayerAreCounted) {
+  std::ofstream points(file("wells.csv"));
+  std::map<std::string, std::vector<double>> expected;
+  points << "NAME,X,Y\n";
+  for (int i = 0; i < 9; ++i) {
+    points << "well" << i << "," << 60 + 30 * (i % 3) << "," << 90 + 30 * (i / 3) << "\n";
+    expected["well" + std::to_string(i)] = {5};
+  }
+  points.close();
+  run("ogr2ogr -a_srs EPSG:32633 -oo X_POSSIBLE_NAMES=X -oo Y_POSSIBLE_NAMES=Y " + file("wells.shp") + " " +
+      file("wells.csv"));
+  run("gdal_create -outsize 10 10 -burn 5 -a_srs EPSG:32633 -a_ullr 0 300 300 0 " + file("value.tif"));
+  for (const wchar_t* const snap : {L"", L"value.tif"}) {
+    gp.put(L"snapRaster", snap);
+    ASSERT_EQ(tool(L"ZoneTable_raster", {L"wells.shp", L"NAME", L"value.tif", L"city.gdb/wells"}), S_OK)
+        << messages;
+    expectTable(L"city.gdb/wells", L"NAME", expected);
+  }
+}
+
 TEST_F(ZonesAndWindows, ZonesMayReachBeyondTheCoordinateSystem) {
   save(relief().get(), L"whole.tif", L"TIFF");
   // A country with a province on the other side of an ocean, which no UTM zone shows together.
