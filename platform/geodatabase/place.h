@@ -75,6 +75,10 @@ class Place {
   // The only rule for what may be made where; empty when it may. Runs ask before they begin, NewData again.
   std::optional<Fault> refusal(DataKind wanted, bool overwrite) const;
 
+  // Whether its workspace has room for data of a kind at all. One in a single file has none for the cells of rasters: these
+  // go beside it.
+  bool takes(DataKind wanted) const;
+
   // A dataset of the name in another container of the geodatabase, which has each name once; null for none.
   ComPtr<IName> namesake() const;
   // Nothing has the name, of whatever kind, in whatever letters, nor one that the new data would need beside

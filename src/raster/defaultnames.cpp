@@ -3,6 +3,7 @@
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/datafiles/catalogpath.h"
+#include "platform/geodatabase/place.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -117,9 +118,16 @@ class GPRasterFuncBase::OutputNaming {
     names_.workspace = given;
     if (isRaster) tool_.GetOutputRasterNameLenLimit(index_, values, source_.value.get(), &names_.limit);
     tool_.SetDefaultOutputExtension(type.get(), index_, tool_.recordAt(index_), parameters, names_.extension);
-    RETURN_IF_FAILED(tool_.GetDefaultOutputWorkspaceInfo(source_.path, source_.container, type.get(),
-                                                         names_.workspace, &notWorkspace_, workspace_.out(),
-                                                         &reserved));
+    const auto settleWorkspace = [&] {
+      return tool_.GetDefaultOutputWorkspaceInfo(source_.path, source_.container, type.get(),
+                                                 names_.workspace, &notWorkspace_, workspace_.out(),
+                                                 &reserved);
+    };
+    RETURN_IF_FAILED(settleWorkspace());
+    if (isRaster && !Place::at(names_.workspace, L"").takes(DataKind::raster)) {
+      names_.workspace = GPCatalogPath(GPCatalogPath(names_.workspace).GetDatabase()).GetPath();
+      RETURN_IF_FAILED(settleWorkspace());
+    }
     if (isRaster && defaultExtension && !notWorkspace_)
       names_.extension = defaultExtension, names_.limit = kRasterFileLimit;
     // Only files have extensions.

@@ -34,7 +34,8 @@ class OutputRules : public Geodatabase {
 };
 
 TEST_F(OutputRules, ProposalsFitTheirPlace) {
-  const std::wstring dem = folder.file(L"my dem.img");
+  const std::wstring dem = folder.file(L"my dem.img"), geopackage = folder.file(L"towns.gpkg");
+  std::filesystem::copy_file(Geodatabase::file(), toSystemPath(geopackage));
   const struct {
     const wchar_t *type, *extension, *workspace;
     int taken;  // how many of the names exist
@@ -44,6 +45,8 @@ TEST_F(OutputRules, ProposalsFitTheirPlace) {
       {L"DERasterDataset", nullptr, L"", 9, file("Slope_my_de10")},
       {L"DERasterDataset", L"tif", L"", 0, file("Slope_my_dem1.tif")},
       {L"DERasterDataset", L"tif", L"in_memory", 0, "in_memory/Slope_my_dem1"},
+      {L"DERasterDataset", L"tif", geopackage.c_str(), 0, file("Slope_my_dem1.tif")},  // which keeps none
+      {L"DEFeatureClass", L"tif", geopackage.c_str(), 0, file("towns.gpkg/Slope_my_dem1")},
       {L"DEFeatureClass", L"tif", L"", 0, file("Slope_my_dem1.shp")},
       {L"DEFeatureClass", L"tif", L"in_memory", 0, "in_memory/Slope_my_dem1"},
       {L"DETable", L"tif", L"", 0, file("Slope_my_dem1.dbf")},

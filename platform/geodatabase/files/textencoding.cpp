@@ -33,7 +33,7 @@ constexpr Language kLanguages[] = {
 
 std::string nameOf(int codePage) { return codePage == 10000 ? "MACINTOSH" : "CP" + std::to_string(codePage); }
 
-// "1251", "ANSI 1251", "windows-1251", "ISO 88591": the ways in which programs write one name.
+// "1251", "ANSI 1251", "windows-1251", "CP-1251", "ISO 88591": the ways in which programs write one name.
 std::string plainName(std::string_view cpg) {
   std::string name;
   for (const char c : cpg.substr(0, cpg.find_first_of("\r\n")))
@@ -46,9 +46,10 @@ std::string plainName(std::string_view cpg) {
     if (part < name.size())
       return "ISO-8859-" + name.substr(part, name.find_first_not_of(kDigits, part) - part);
   }
-  for (const std::string_view before : {"ANSI", "OEM", "WINDOWS-", "CP", "LDID/"}) {
+  for (const std::string_view before : {"ANSI", "OEM", "WINDOWS", "CP", "LDID/"}) {
     if (!name.starts_with(before)) continue;
-    const std::string rest = name.substr(before.size());
+    const std::size_t number = before.size() + (name[before.size()] == '-' || name[before.size()] == '_');
+    const std::string rest = name.substr(number);
     if (rest.empty() || rest.find_first_not_of("0123456789") != std::string::npos) continue;
     if (before == "LDID/")
       return TextEncoding::of("", static_cast<std::uint8_t>(std::atoi(rest.c_str()))).name();

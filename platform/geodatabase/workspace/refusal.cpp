@@ -165,6 +165,11 @@ std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {
   return {};
 }
 
+bool Place::takes(DataKind wanted) const {
+  const KeptError quiet;
+  return wordsAgainst(workspace().get(), wanted).IsEmpty();
+}
+
 String Place::flawOfName() const {
   const KeptError quiet;
   const auto opened = workspace();

@@ -148,6 +148,15 @@ TEST_F(Shapefiles, AreReadInEncodingsAsOthersNameThem) {
   }
 }
 
+TEST_F(Shapefiles, AreReadInCodePagesAsOthersNameThem) {
+  copyData("shapefiles/russian", folder.path());
+  const std::string expected = valuesOf(open(L"russian").get(), L"Название");
+  for (const char* const named : {"Windows 1251", "CP-1251", "windows-1251", "ANSI 1251", "cp_1251"}) {
+    std::ofstream(folder.path() / "russian.cpg") << named;
+    EXPECT_EQ(valuesOf(open(L"russian").get(), L"Название"), expected) << named;
+  }
+}
+
 TEST_F(Shapefiles, KeepWholeNumbersAndRoundOthersToTheirColumn) {
   copyData("shapefiles/russian", folder.path());
   const auto towns = open(L"russian");
