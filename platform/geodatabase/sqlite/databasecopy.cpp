@@ -167,7 +167,8 @@ bool Database::isFileWhole(Database& helper) {
 
 // Reads by SQLite's own handle, which knows that nobody changes the file meanwhile.
 void Database::copyBytes(RandomFile& copy) {
-  Statement length = prepare("SELECT page_count * page_size FROM pragma_page_count, pragma_page_size");
+  Statement length =
+      prepare("SELECT page_count * page_size FROM temp.pragma_page_count, temp.pragma_page_size");
   length.step();
   const std::int64_t size = length.integer(0);
   sqlite3_file* file = nullptr;

@@ -89,7 +89,7 @@ bool Database::learnTables() {
 }
 
 // Reads the whole schema, when a file is opened and once after each write of others that is noticed: 0.05 ms, and 7 ms with
-// 2,000 layers.
+// 2,000 layers. The version is asked in `temp`, where no table or view of the file can stand in its place.
 int Database::readSchema(sqlite3* handle, Schema& schema) {
   schema = {};
   const auto add = [](void* to, int, char** values, char**) {
@@ -100,8 +100,8 @@ int Database::readSchema(sqlite3* handle, Schema& schema) {
     return 0;
   };
   return sqlite3_exec(
-      handle, "SELECT schema_version, rootpage, sql FROM pragma_schema_version LEFT JOIN sqlite_schema", add,
-      &schema, nullptr);
+      handle, "SELECT schema_version, rootpage, sql FROM temp.pragma_schema_version LEFT JOIN sqlite_schema",
+      add, &schema, nullptr);
 }
 
 // Of others than SQLite itself, whose R-trees have some that end with the connection.

@@ -476,6 +476,14 @@ TEST_F(ForeignFiles, OpenWhatIsNotListed) {
   EXPECT_EQ(rows, 1);
 }
 
+// A view that SQLite would run whenever it is asked for the version of the tables.
+TEST_F(ForeignFiles, TakeNoPlaceOfWhatSqliteSaysItself) {
+  createPoints(L"points", 3);
+  runElsewhere("CREATE VIEW pragma_schema_version AS SELECT NULL AS schema_version");
+  ASSERT_TRUE(workspace);
+  EXPECT_EQ(count(table(L"points").get()), 3);
+}
+
 TEST_F(ForeignFiles, DefaultsInDoubleQuotesOrNoneAreTexts) {
   runElsewhere(
       "CREATE TABLE doors (id INTEGER PRIMARY KEY, state TEXT DEFAULT \"open\", kind TEXT DEFAULT wooden, "
