@@ -10,6 +10,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/os/utf8.h"
 #include "qiro/support/latebound.h"
+#include "tests/support/await.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/rasters.h"
@@ -144,15 +145,21 @@ TEST_F(RecentServersOnServer, AnswerSmallQuestionsWithFewStatements) {
   EXPECT_LT(sent, 8);
 }
 
+// Who drops a database waits for five seconds until its users have left. A test cannot drop it itself: each database
+// that others create or drop on the server meanwhile, as tests do, cuts that wait shorter.
 TEST_F(RecentServersOnServer, LetOthersDropTheirDatabase) {
   createPoints(L"points", 3);
   closeWorkspace();
-  Variant host;
-  onServer->connection()->GetProperty(L"SERVER", host.out());
   EXPECT_EQ(askScript(L"Describe", L"points").vt, VT_DISPATCH);
-  const std::string drop = "psql -h '" + narrow(host.text().view()) +
-                           "' -U qiro -qAtX postgres -c 'DROP DATABASE " + onServer->name() + "' 2>&1";
-  EXPECT_EQ(run(drop), "");
+  const auto users = [&] {
+    return ask(
+        "SELECT count(*) FROM pg_stat_activity WHERE datname = current_database() AND pid <> pg_backend_pid() "
+        "AND backend_type = 'client backend'");
+  };
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_NE(users(), "0");
+  EXPECT_TRUE(comesTrue([&] { return users() == "0"; }));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 // Whether somebody is changing a table is answered at once.
