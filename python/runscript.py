@@ -35,7 +35,7 @@ def main(path, function):
     import tovask
     from tovask import _calls
 
-    sys.excepthook = lambda _, error, trace: tovask.AddError(str(error))  # rows that are lost at the end fail the tool
+    tovask._tell_loss = lambda error: tovask.AddError(str(error))  # fails the tool
     sys.path.pop(0)  # the folder of this program
     sys.argv = [path]
     name = path or "<script>"

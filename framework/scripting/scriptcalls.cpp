@@ -363,8 +363,8 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     Variant value;
     for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
     const std::wstring member = fromUtf8(name);
-    if (kind == kScriptCall && !equalNoCase(member, L"AddError"))
-      refuseBehindLoss();  // which tells of another failure
+    // AddError tells of another failure.
+    if (kind == kScriptCall && !equalNoCase(member, L"AddError")) refuseBehindLoss();
     if (const auto texts = query<IGpEnumList>(kept); texts && member == L"Next")
       return *result = nextOf(*texts), kScriptDone;
     HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), given, value)

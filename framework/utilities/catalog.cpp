@@ -80,7 +80,8 @@ HRESULT lookForData(IUnknown* layer) {
   const auto name = told(layer, &IDataLayer::get_DataSourceName);
   ComPtr<IUnknown> data;
   const HRESULT opened = name ? name->Open(data.out()) : S_FALSE;
-  if (opened == E_LOCKED_BY_OTHERS) return opened;
+  const bool isGone = opened == STG_E_FILENOTFOUND || opened == E_INVALIDARG;
+  if (FAILED(opened) && !isGone) return opened;
   return takeErrorText(), data ? S_OK : S_FALSE;
 }
 

@@ -28,7 +28,7 @@ ComPtr<IName> meantName(const String& path, const String& currentWorkspace = {})
 // Whether either of them finds something. Throws where others have locked the geodatabase, or its server lets nobody in
 // for now: scripts make what is not there, and write over what they have not found.
 bool isThere(const Place& place, bool mayBeNew);
-// For a layer whose data was not found: S_FALSE where it is gone, S_OK where it has come back, or the same reasons.
+// For a layer whose data was not found: S_FALSE where it is gone, S_OK where it has come back, or why nobody can tell.
 HRESULT lookForData(IUnknown* layer);
 
 // Both refuse what a client has named and the service does not offer.

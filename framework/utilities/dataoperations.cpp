@@ -20,6 +20,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
+#include "platform/text/errortext.h"
 #include "platform/text/told.h"
 
 namespace qiro {
@@ -162,7 +163,8 @@ HRESULT GPUtilities::Exists(IGPValue* value, VARIANT_BOOL* exists) {
   if (const auto own = layerObjectOf(plain.get())) {
     if (query<IGroupLayer>(own) || dataOf(own.get())) return *exists = VARIANT_TRUE, S_OK;
     const HRESULT looked = lookForData(own.get());
-    return FAILED(looked) ? looked : answerBool(looked == S_OK, exists);
+    if (looked == E_LOCKED_BY_OTHERS) return looked;
+    return takeErrorText(), answerBool(looked == S_OK, exists);
   }
   if (!query<IDataElement>(plain) && layerMeantBy(plain.get())) return *exists = VARIANT_TRUE, S_OK;
   if (const auto layer = query<IGPLayer>(plain)) layer->get_DataElement(element.out());

@@ -25,6 +25,7 @@
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/os/files.h"
+#include "platform/text/errortext.h"
 #include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -206,8 +207,9 @@ class ParameterTest {
   }
 
   void refuseMissing(const String& text) {
-    if (const String flaw = flawOfData(text, currentWorkspace()); !flaw.IsEmpty())
-      return setError(&message_, kCannotBeOpened, text, flaw);
+    String flaw = std::exchange(hindrance_, String());
+    if (flaw.IsEmpty()) flaw = flawOfData(text, currentWorkspace());
+    if (!flaw.IsEmpty()) return setError(&message_, kCannotBeOpened, text, flaw);
     setError(&message_, kDoesNotExist, text);
   }
 
@@ -274,7 +276,8 @@ class ParameterTest {
     if (query<IGPRecordSet>(value)) return value;  // it has its rows with it
     const String text = textOf(value);
     const bool isKnown = isDescribed(value) || layerObjectOf(value) || isGroup(value);
-    if (isKnown) return utilities_.Exists(value, &exists), exists ? ComPtr<IGPValue>(value) : nullptr;
+    if (isKnown && FAILED(utilities_.Exists(value, &exists))) hindrance_ = takeErrorText();
+    if (isKnown) return exists ? ComPtr<IGPValue>(value) : nullptr;
     if (isFileToRead(value)) return value;
     ComPtr<IGPValue> known;
     utilities_.FindTableView(text, nullptr, known.out());
@@ -388,6 +391,7 @@ class ParameterTest {
   IGPParameter& parameter_;
   IGPEnvironmentManager* environments_;
   IGPMessage& message_;
+  String hindrance_;  // why nobody can tell whether data is there
   const bool isOutput_;
 };
 

@@ -161,7 +161,8 @@ class InterfaceDescription final : public Object<ITypeInfo> {
               : member.value == VT_BOOL                                   ? L"true or false"
               : member.value == VT_DISPATCH || member.value == VT_UNKNOWN ? L"an object"
                                                                           : L"a number";
-      if (given && given->vt == VT_BSTR) takes += L", not '" + std::wstring(given->bstrVal) + L"'";
+      if (given && given->vt == VT_BSTR)
+        takes += L", not '" + std::wstring(given->bstrVal ? given->bstrVal : L"") + L"'";
     }
     return reportError(hr, L"'" + std::wstring(member.name) + L"' takes " + takes + L".");
   }

@@ -76,14 +76,19 @@ def _method(name):
     return method
 
 
+def _tell_loss(error):
+    """At the end of the script. Those of tools have another way (runscript.py)."""
+    sys.excepthook(type(error), error, error.__traceback__)
+
+
 def _end_writers(worker=None):
     """A script that ends keeps what it wrote, also through cursors that nobody has released."""
     while True:
         try:
             if not _calls.end_writer():
                 return
-        except ExecuteError:
-            sys.excepthook(*sys.exc_info())
+        except ExecuteError as error:
+            _tell_loss(error)
             if worker:  # ends with this code when all else is done
                 worker.Finalize(None, sys.exit, (1,), exitpriority=-1000)
 

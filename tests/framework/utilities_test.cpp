@@ -398,6 +398,19 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   for (const auto& value :
        {test::valueOf(L"GPString", inside.path().c_str()), valueOfLayer(query<IUnknown>(lost).get())})
     EXPECT_EQ(utilities->Exists(value.get(), &exists), E_LOCKED_BY_OTHERS);
+
+  // Nor what cannot be read: a tool refuses it, in place of changing the other one.
+  const std::filesystem::path damaged = folder.path() / "damaged.gpkg";
+  std::filesystem::copy_file(file(), damaged);
+  std::filesystem::resize_file(damaged, 4096);
+  for (const auto& [data, meant] :
+       {std::pair(L"damaged.gpkg/inside", lost), std::pair(L"gone.gpkg/inside", newer),
+        std::pair(L"city.gdb/gone", newer), std::pair(L"gone/roads.shp", newer)}) {
+    const Place place = Place::at(folder.file(data), L"");
+    ASSERT_OK(query<IDataLayer>(lost)->put_DataSourceName(place.newName(CLSID_FeatureClassName).get()));
+    ASSERT_OK(utilities->FindMapLayer(L"inside", found.out()));
+    EXPECT_TRUE(isSameObject(found.get(), meant.get())) << test::narrow(data);
+  }
   maps->putref_Map(nullptr);
 }
 

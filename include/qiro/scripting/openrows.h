@@ -127,6 +127,7 @@ class OpenedRows final : public ScriptRows {
   };
   HRESULT lastId(std::int32_t* id) const;
   std::uint32_t deletionsHere() const;
+  // `sent`: the rows that the script was given. The last `unseen` of them are to come once more.
   void comeAgain(std::span<Row> sent, std::size_t unseen);
 
  private:

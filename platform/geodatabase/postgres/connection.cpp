@@ -240,7 +240,7 @@ pg_conn* connected(const ServerLogin& login) {
   for (const auto& [name, value] : login.settings) set(name.c_str(), value);
   names.push_back(nullptr), values.push_back(nullptr);
   pg_conn* const connection = PQconnectStartParams(names.data(), values.data(), withoutOwnPassword);
-  connect(connection, login.timeout);
+  connect(connection, login.timeout * 2 / 3);  // the rest is for the other try
   return connection;
 }
 

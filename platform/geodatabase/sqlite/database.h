@@ -170,9 +170,8 @@ class Database {
   void goOn();
   void comeToEnd(bool does);
   void commit();  // refused, and undone, when the file was moved or replaced meanwhile
-  void forgetBegin() {
-    begun_.reset();
-  }  // a statement of a caller's may have begun a transaction: nobody knows when
+  // A statement of a caller's may have begun a transaction: nobody knows when.
+  void forgetBegin() { begun_.reset(); }
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
