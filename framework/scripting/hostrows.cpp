@@ -50,7 +50,8 @@ bool HostRows::answer(PipeOperation operation) {
     const auto rows = std::move(found->second.rows);
     cursors_.erase(found);
     if (rows->kind().purpose == RowPurpose::update) noteChange();  // as the script does
-    if (SUCCEEDED(rows->close())) return tellWarnings(*rows), takeErrorText(), true;
+    lastEnd_ = rows->close();
+    if (SUCCEEDED(lastEnd_)) return tellWarnings(*rows), takeErrorText(), true;
     return explain(E_FAIL, L"Rows that were written could not be kept."), true;
   }
   if (operation == PipeOperation::rowsAgain) {

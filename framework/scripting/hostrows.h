@@ -25,7 +25,8 @@ class HostRows {
 
   // Reads the rest of a request and answers it. False: the script is gone, or speaks another language.
   bool answer(PipeOperation operation);
-  void noteChange() { ++changes_; }  // of data, by a tool
+  void noteChange() { ++changes_; }             // of data, by a tool
+  HRESULT lastEnd() const { return lastEnd_; }  // of a cursor, as its script did not wait for an answer
 
  private:
   struct Cursor {
@@ -49,6 +50,7 @@ class HostRows {
   const Tell tell_;
   std::map<std::int32_t, Cursor> cursors_;
   std::uint64_t changes_ = 0;
+  HRESULT lastEnd_ = S_OK;
 };
 
 }  // namespace qiro

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <map>
 #include <optional>
 #include <string>
@@ -26,7 +25,6 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/valuetext.h"
-#include "platform/os/filenumber.h"
 #include "platform/os/forks.h"
 #include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
@@ -169,8 +167,6 @@ bool isProcessOfScript = false;        // and ends with it
 
 // A cursor that a script has to write with.
 struct Writer {
-  std::filesystem::path file;  // or folder in which its data lies
-  FileNumber number = numberOfFile(file);
   bool hasWritten = false;  // since rows were last kept
   // What calls were refused for since, the last ones. A tool says what cursors have lost, and they say it again at their ends.
   String told;
@@ -181,22 +177,10 @@ std::map<void*, Writer>& writers() {
   return all;
 }
 
-// Of "city.gdb/lots" the geodatabase. What is no path counts as part of the workspace.
-std::filesystem::path fileOf(const String& data) {
-  const std::filesystem::path workspace = toUtf8(currentWorkspace().view());
-  std::error_code error;
-  auto file = std::filesystem::absolute(workspace / toUtf8(data.view()), error);
-  while (file.has_relative_path() && !std::filesystem::exists(file, error)) file = file.parent_path();
-  return file;
-}
-void noteWriter(const String& member, const ScriptValue* arguments, const ScriptValue& made) {
+void noteWriter(const String& member, const ScriptValue& made) {
   const bool writes =
       member.CompareNoCase(L"InsertCursor") == 0 || member.CompareNoCase(L"UpdateCursor") == 0;
-  if (!writes || made.kind != kScriptObject) return;
-  const KeptError quiet;
-  const Variant data = variantOf(*arguments);
-  const String name = data.object() ? textOf(valueOfObject(data.object(), nullptr).get()) : data.text();
-  writers()[made.object] = {.file = fileOf(name), .told = {}};
+  if (writes && made.kind == kScriptObject) writers()[made.object] = {};
 }
 void noteRow(void* cursor, const std::wstring& member) {
   const auto writer = writers().find(cursor);
@@ -222,12 +206,9 @@ void refuseBehindLoss() {
     throw Failure{E_FAIL, (L"Nothing was done, as a cursor could not keep its rows before: " + words).str()};
 }
 
-// Somebody misses what was written where the data still is. Functions that work in a temporary folder let go of their cursors
-// when that has gone, and others when they have put a new copy in its place.
 void noteLoss(const Writer& writer, const String& words) {
-  const bool hasGone = numberOfFile(writer.file) != writer.number;
   const bool isTold = writer.told.Find(words.view()) >= 0 || unheard().Find(words.view()) >= 0;
-  if (writer.hasWritten && !hasGone && !isTold) unheard() += (unheard().IsEmpty() ? L"" : L"\n") + words;
+  if (writer.hasWritten && !isTold) unheard() += (unheard().IsEmpty() ? L"" : L"\n") + words;
 }
 
 // Python has chosen its code by then, and nothing that is raised in its `atexit` changes that; os._exit would leave out what
@@ -292,22 +273,25 @@ std::int32_t tell(std::int32_t ended, const ScriptValue& why) {
   return ended;
 }
 
-std::int32_t endCursor(void* rows, ScriptValue* why) {
+std::int32_t endCursor(void* rows, ScriptValue* why, HRESULT& code) {
   const std::int32_t ended =
-      call(why, [&] { return check(endRows(static_cast<IUnknown*>(rows))), kScriptDone; });
+      call(why, [&] { return check(code = endRows(static_cast<IUnknown*>(rows))), kScriptDone; });
   if (const auto writer = writers().find(rows); writer != writers().end() && ended == kScriptDone)
     writer->second.hasWritten = false;
   return ended;
 }
+// Nobody misses what was written to data that has gone: functions that work in a temporary folder let go of their cursors behind
+// that, and scripts that run once more when they have put a new copy in its place.
 void endUnheard(void* rows) {
   ScriptValue why;
-  const bool isKept = endCursor(rows, &why) == kScriptDone;
+  HRESULT code = S_OK;
+  const bool isKept = endCursor(rows, &why, code) == kScriptDone;
   const auto writer = writers().extract(rows);
   const std::string words = why.text && *why.text ? why.text : "A cursor could not keep its rows.";
   std::free(why.text);
   if (isKept) return;
   std::fprintf(stderr, "%s\n", words.c_str());
-  if (writer) noteLoss(writer.mapped(), fromUtf8(words));
+  if (writer && code != E_REPLACED_BY_OTHERS) noteLoss(writer.mapped(), fromUtf8(words));
 }
 
 // Of objects that refuse without a word: what was asked of them.
@@ -385,7 +369,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     if (SUCCEEDED(hr) && !isUnknown) {
       *result = valueOf(value);
       if (object == geoprocessorOfScript)
-        noteWriter(member, arguments, *result), noteTool(value);
+        noteWriter(member, *result), noteTool(value);
       else if (kind == kScriptCall)
         noteRow(object, member);
       return kScriptDone;
@@ -499,7 +483,8 @@ void tovask_drop(ScriptValue* value) {
 std::int32_t tovask_end(void* object, ScriptValue* result) {
   const Turn turn;
   if (Turn::hasNone()) return *result = {}, kScriptDone;
-  return tell(endCursor(object, result), *result);
+  HRESULT code = S_OK;
+  return tell(endCursor(object, result, code), *result);
 }
 
 std::int32_t tovask_end_writer(ScriptValue* result) {

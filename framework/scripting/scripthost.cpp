@@ -281,7 +281,10 @@ std::optional<HRESULT> ScriptHost::hear(const String& property, IUnknown* descri
     layers_->keepAll();
     return Variant(serves_ == Serves::forksToo).copyTo(value);
   }
-  if (property == kWhyRefused && query<IGPMessages>(described)) return Variant(refusal_).copyTo(value);
+  if (query<IGPMessages>(described)) {
+    if (property == kWhyRefused) return Variant(refusal_).copyTo(value);
+    if (property == kHowEnded) return Variant(rows_.lastEnd()).copyTo(value);
+  }
   const auto said = query<IGPValue>(described);
   if (!said) return {};
   if (property == kWorksIn) return workIn(textOf(said.get()));

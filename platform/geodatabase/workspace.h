@@ -20,6 +20,8 @@ struct IWorkspaceFactory;
 
 // Others use the data in a way that keeps everybody else out, and have not ended in time.
 inline constexpr HRESULT E_LOCKED_BY_OTHERS = HRESULT_FROM_WIN32(33);
+// What was written had no place any more: the data was deleted, moved or replaced meanwhile.
+inline constexpr HRESULT E_REPLACED_BY_OTHERS = HRESULT_FROM_WIN32(1006);
 
 struct IWorkspace : IUnknown {
   static constexpr GUID iid = "{D4803EE1-79F4-11D0-97FC-0080C7F79481}"_guid;

@@ -93,12 +93,16 @@ def _end_writers(worker=None):
                 worker.Finalize(None, sys.exit, (1,), exitpriority=-1000)
 
 
-def _prepare_workers():
+def _end_as_worker(util):
     """Workers that are forked end without the steps of other scripts: multiprocessing has its own."""
+    util.Finalize(None, _end_writers, (util,), exitpriority=0)
+
+
+def _prepare_workers():
     util = sys.modules.get("multiprocessing.util")
     if util and not _prepared:
         _prepared.append(util)
-        util.register_after_fork(env, lambda _: util.Finalize(None, _end_writers, (util,), exitpriority=0))
+        util.register_after_fork(env, lambda _: _end_as_worker(util))
     begins_program = sys._getframe(1).f_globals.get("__name__") == "subprocess"
     try:
         while not _calls.before_fork(begins_program):
@@ -148,5 +152,7 @@ _geoprocessor = _calls.start()
 env = _Environment()
 atexit.register(_geoprocessor._free)
 atexit.register(_end_writers)  # the last one is the first to run
+if sys.modules.get("multiprocessing.process") and sys.modules["multiprocessing.process"].parent_process():
+    _end_as_worker(sys.modules["multiprocessing.util"])  # it has loaded this by itself
 os.register_at_fork(before=_prepare_workers, after_in_parent=_go_on_as_parent, after_in_child=_interrupted.clear)
 sys.modules[__name__].__class__ = _Module

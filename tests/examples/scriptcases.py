@@ -3,9 +3,11 @@ import atexit
 import contextlib
 import copy
 import datetime
+import glob
 import multiprocessing
 import os
 import random
+import resource
 import shutil
 import signal
 import sqlite3
@@ -41,7 +43,7 @@ def attempt(call, *arguments):
 
 def count(data):
     """As another program sees it."""
-    path, table = data.split("/")
+    path, table = data.rsplit("/", 1)
     return int(subprocess.check_output(["sqlite3", path, 'select count(*) from "%s"' % table]))
 
 
@@ -669,35 +671,63 @@ def workers_that_end():
         print(worker.exitcode, count(CITIES) - before)
 
 
+def workers_that_load_the_module():
+    """Their script has not, and they leave their cursor to the end."""
+    subprocess.check_call([sys.executable, "-c", """if True:
+        import multiprocessing
+        def begin():
+            global rows
+            import tovask
+            rows = tovask.InsertCursor("africa.gpkg/cities")
+        def add(_):
+            rows.InsertRow(rows.NewRow())
+        pool = multiprocessing.get_context("fork").Pool(1, begin)
+        pool.map(add, range(5))
+        pool.close()
+        pool.join()"""])
+    print(count(CITIES))
+
+
 def inserting(data):
     rows = tovask.InsertCursor(data)
     rows.InsertRow(rows.NewRow())
     return rows
 
 
-def inserting_in(workspace):
-    """Which is another one when the cursor ends."""
-    tovask.env.workspace = workspace
-    rows = inserting("cities")
-    tovask.env.workspace = "."
-    return rows
+def fresh_templates():
+    """Before each run an empty geodatabase is copied over the one that the last run has filled."""
+    tovask.CreateFileGDB_management(".", "city")
+    shutil.copy("city.gdb/geodatabase.gpkg", "template")
+    for _ in range(3):
+        tovask.CopyFeatures_sample(CITIES, "city.gdb/cities")
+        print(count("city.gdb/geodatabase.gpkg/cities"))
+        shutil.copy("template", "city.gdb/geodatabase.gpkg")
 
 
 def lose_a_row():
-    """Its cursor ends with this function: another file lies in the geodatabase by then, and nobody hears of it."""
-    rows = inserting_in("city.gdb")
-    shutil.copy("city.gdb/geodatabase.gpkg", "copy.gpkg")
-    os.replace("copy.gpkg", "city.gdb/geodatabase.gpkg")
+    """Its cursor ends where nobody hears of it, and whoever has the geodatabase open, as a host, can write no file."""
+    rows = inserting("city.gdb/cities")
+    writers = set()
+    for opened in glob.glob("/proc/[0-9]*/fd/*"):
+        with contextlib.suppress(OSError):
+            if os.path.samefile(opened, "city.gdb/geodatabase.gpkg"):
+                writers.add(int(opened.split("/")[2]))
+    before = {writer: resource.prlimit(writer, resource.RLIMIT_FSIZE) for writer in writers}
+    for writer, (_, most) in before.items():
+        resource.prlimit(writer, resource.RLIMIT_FSIZE, (0, most))
+    del rows
+    for writer, limits in before.items():
+        resource.prlimit(writer, resource.RLIMIT_FSIZE, limits)
 
 
 def lose_nothing():
     """Nobody misses a row whose file has gone, or was replaced, nor what was only looked at, or is kept."""
-    for name in "copy.gpkg", "new.gpkg", "gone.gpkg":
+    for name in "copy.gpkg", "new.gpkg", "gone.gpkg", "over.gpkg":
         shutil.copy("africa.gpkg", name)
-    seen, written, replaced = tovask.UpdateCursor(CITIES), inserting_in("gone.gpkg"), inserting_in("new.gpkg")
+    seen, written, replaced, filled = tovask.UpdateCursor(CITIES), *(
+        inserting(name + ".gpkg/cities") for name in ("gone", "new", "over"))
     next(seen)
-    os.remove("gone.gpkg"), os.replace("copy.gpkg", "new.gpkg")
-    tovask.env.workspace = "africa.gpkg"  # has such a table, too
+    os.remove("gone.gpkg"), os.replace("copy.gpkg", "new.gpkg"), shutil.copy("africa.gpkg", "over.gpkg")
 
 
 def lost_rows():

@@ -24,9 +24,9 @@ class ScriptCases : public ::testing::TestWithParam<Case> {
     const TemporaryFolder folder;
     for (const char* const data : {"africa.gpkg", "elevation.tif"})
       std::filesystem::copy(sampleData(data), folder.path());
-    std::string told =
-        answerOf("cd " + folder.path().string() + " && PYTHONPATH=" + toUtf8(pythonFolder().view()) +
-                 " timeout 60 " + host + " python3 " SCRIPT_CASES " " + name + " 2>&1 || echo ended with $?");
+    std::string told = answerOf("trap '' XFSZ; cd " + folder.path().string() +
+                                " && PYTHONPATH=" + toUtf8(pythonFolder().view()) + " timeout 60 " + host +
+                                " python3 " SCRIPT_CASES " " + name + " 2>&1 || echo ended with $?");
     const std::string place = folder.path().string() + "/";
     for (std::size_t at; (at = told.find(place)) != told.npos;) told.erase(at, place.size());
     return told;
@@ -146,21 +146,24 @@ constexpr Case kCases[] = {
      "10\n"},
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
      "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
+    {"workers_that_load_the_module", "405\n"},
+    {"fresh_templates", "400\n400\n400\n"},
     {"lost_rows",
      "'gone.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
      "'new.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "'over.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
      "400\n"
-     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
-     "400 refused: Nothing was done, as a cursor could not keep its rows before: './city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
-     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
+     "400 refused: Nothing was done, as a cursor could not keep its rows before: The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
+     "The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
      "400\n"
-     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
      "refused: Running Lose...\n"
-     "'./city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
-     "'city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
+     "The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
      "at the end\n"
      "1\n"
-     "'city.gdb/geodatabase.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "The geodatabase './city.gdb/geodatabase.gpkg' cannot be read or written. (disk I/O error)\n"
      "at the end\n"
      "ended with 1\n"},
     {"daemons", "9 400 0\n"},

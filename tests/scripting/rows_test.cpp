@@ -374,6 +374,9 @@ TEST_P(ScriptRows, OfAJoinTakeTheNamesThatFieldsHaveThere) {
   rows.call(L"UpdateRow", {row.variant()});
   EXPECT_TRUE(FAILED(row.tryCall(L"SetValue", {L"partners.NAME", L"changed"})));
   EXPECT_GE(row.thrown().Find(L"first table can be changed"), 0) << test::narrow(row.thrown().view());
+  LateBound plain(row.variant());  // as Python sets row.KIND
+  EXPECT_EQ(plain.put(L"partners.NAME", Variant(L"changed")), DISP_E_UNKNOWNNAME);
+  EXPECT_GE(plain.thrown().Find(L"first table can be changed"), 0) << test::narrow(plain.thrown().view());
   rows = Script(Variant());
   EXPECT_EQ(names(inOrder()), "p0 p1 changed p3 ");
 }

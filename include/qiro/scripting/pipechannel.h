@@ -73,6 +73,8 @@ inline constexpr std::uint32_t kPastLastOperation = 46;
 
 // What a refusal is explained by: asked of the host's messages as a property is asked of data.
 inline constexpr wchar_t kWhyRefused[] = L"WhyRefused";
+// The same for the code with which a cursor has ended.
+inline constexpr wchar_t kHowEnded[] = L"HowEnded";
 // The folder that a script works in is told in the same way, as a text: names without a folder mean it.
 inline constexpr wchar_t kWorksIn[] = L"WorksIn";
 
@@ -141,6 +143,7 @@ class PipeChannel {
   HRESULT readResult();  // the same: S_OK for 1, S_FALSE for 2, else a failure
   // What the host says of the request before, where that has no answer or was refused. Empty for nothing.
   String askWhyRefused();
+  HRESULT askHowEnded();  // behind the end of a cursor that has lost rows
   bool readDouble(double& value);
   // A property of an object, as the host knows it. S_FALSE and an empty value when there is no such property.
   HRESULT describe(IUnknown* object, const wchar_t* property, VARIANT* value);
@@ -172,6 +175,7 @@ class PipeChannel {
   void tellFolder();
   HRESULT tell(const wchar_t* question, const std::wstring& text, VARIANT* answer = nullptr);
   HRESULT askForProperty(IUnknown* object, const wchar_t* property);
+  Variant askOfRefusal(const wchar_t* property);
   HRESULT readProperty(std::uint32_t status, VARIANT* value);
 
   HANDLE pipe_;

@@ -573,13 +573,14 @@ void Database::refuseMoved() {
   if (!forks_ || (isInPlace() && !isWrittenOver())) return;
   run("ROLLBACK");
   throw Failure{
-      E_FAIL,
+      E_REPLACED_BY_OTHERS,
       L"'" + file_ + L"' was moved or replaced while it was written to. Do again what was not kept before."};
 }
 
 // Nobody else writes before the end of it, and what this one writes its own readers see.
 void Database::commit() {
   refuseMoved();
+  if (schemaVersion() != known_.version) known_.version = kUnknown;
   const auto before = transactionsInLog(handle_);
   run("COMMIT");
   OneCall::hasStored();

@@ -170,8 +170,8 @@ class Database {
   void goOn();
   void comeToEnd(bool does);
   void commit();  // refused, and undone, when the file was moved or replaced meanwhile
-  // A statement of a caller's may have begun a transaction: nobody knows when.
-  void forgetBegin() { begun_.reset(); }
+  // A statement of a caller's may have begun a transaction, nobody knows when, and changed tables.
+  void forgetState() { begun_.reset(), known_.version = kUnknown; }
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
@@ -225,9 +225,10 @@ class Database {
     friend bool operator==(const Look&, const Look&) = default;
   };
   Look look() const;
-  struct Schema {  // that SQLite has read
-    std::int64_t version = 0;
-    std::size_t tables = 0;  // a sum over them
+  static constexpr std::int64_t kUnknown = -1;
+  struct Schema {                     // that SQLite has read
+    std::int64_t version = kUnknown;  // also when tables were changed here since
+    std::size_t tables = 0;           // a sum over them
   };
   static int readSchema(sqlite3* handle, Schema& schema);
   static sqlite3* openHandle(const std::string& name, int flags, int& result, Schema& schema);

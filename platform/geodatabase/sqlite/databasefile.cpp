@@ -283,8 +283,9 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database, bool hasLock) {
   constexpr int kPlace = 24;  // in the head: a counter, and the size
   const std::int64_t time = timeOf(of(file).name);
   std::memcpy(mark.bytes.data() + kCountInMark, &time, sizeof time);
-  const bool isRead = of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace) == SQLITE_OK;
-  return isRead ? std::optional(mark) : std::nullopt;
+  // Who copies over a file has emptied it first: then the count is 0.
+  const int read = of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace);
+  return read == SQLITE_OK || read == SQLITE_IOERR_SHORT_READ ? std::optional(mark) : std::nullopt;
 }
 
 const char* sharedFiles() {

@@ -359,7 +359,7 @@ void GeoPackageStore::execute(std::wstring_view sql) {
   database_.run(toUtf8(sql));
   for (const auto& table : openTables()) table->hasChanged();
   isAlone_ = false;  // the statement may have begun a transaction of its own, or ended one
-  database_.forgetBegin();
+  database_.forgetState();
   written_.clear();
   touchSchema();
 }

@@ -34,10 +34,11 @@ bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
 }
 }  // namespace
 
-// A transaction keeps all others out who ask for locks.
+// A transaction keeps all others out who ask for locks. Drives of other machines may tell the time of its own writes late.
 bool Database::isWrittenOver() const {
   const auto now = markOfLastWrite(handle_, true);
-  return begun_ && now && !countTheSame(*begun_, *now);
+  if (!begun_ || !now) return false;
+  return !countTheSame(*begun_, *now) || (markOfLastWrite(handle_) && isCopiedOver(*begun_, *now));
 }
 
 // SQLite locks the file to answer that, and a tool asks many times. Who stands in an older state must ask, as he is

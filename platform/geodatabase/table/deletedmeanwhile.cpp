@@ -72,6 +72,7 @@ void DeletedMeanwhile::learnGone(store::TableStore& rows) {
   }
   store::RowQuery query;
   query.ids = noted.list();
+  query.inOrderOfIds = true;  // who asks for ids alone may be refused where some are gone
   query.fields = {std::max(rows.info()->oid, 0)};
   SortedIds there;
   for (const auto reader = rows.read(query); reader->next();) there.add(reader->id());

@@ -200,12 +200,19 @@ std::uint32_t PipeChannel::readStatus() {
 }
 
 // Empty from a host that does not know the question: it refuses that too.
-String PipeChannel::askWhyRefused() {
+Variant PipeChannel::askOfRefusal(const wchar_t* property) {
   const auto messages = create<IUnknown>(CLSID_GPMessages);
-  Variant words;
-  if (!messages || FAILED(askForProperty(messages.get(), kWhyRefused))) return {};
-  readProperty(readWord(), words.out());
+  Variant answer;
+  if (messages && SUCCEEDED(askForProperty(messages.get(), property))) readProperty(readWord(), answer.out());
+  return answer;
+}
+String PipeChannel::askWhyRefused() {
+  const Variant words = askOfRefusal(kWhyRefused);
   return words.vt == VT_BSTR ? words.text() : String();
+}
+HRESULT PipeChannel::askHowEnded() {
+  const Variant code = askOfRefusal(kHowEnded);
+  return code.vt == VT_I4 && FAILED(code.integer()) ? code.integer() : E_FAIL;
 }
 
 HRESULT PipeChannel::describe(IUnknown* object, const wchar_t* property, VARIANT* value) {

@@ -82,8 +82,10 @@ HRESULT CursorTraits::refuse(const wchar_t* field) const {
 HRESULT GpCursorRow::GetIDsOfNames(REFIID id, LPOLESTR* names, UINT count, LCID locale, DISPID* ids) {
   const HRESULT own = DispatchObject::GetIDsOfNames(id, names, count, locale, ids);
   std::int32_t index = -1;
-  if (SUCCEEDED(own) || !names || !ids || count == 0 || !column(names[0], index)) return own;
-  return ids[0] = kFirstField + index, S_OK;
+  if (SUCCEEDED(own) || !names || !ids || count == 0) return own;
+  if (column(names[0], index)) return ids[0] = kFirstField + index, S_OK;
+  if (traits_->joined) traits_->refuse(names[0]);
+  return own;
 }
 
 HRESULT GpCursorRow::Invoke(DISPID id, REFIID riid, LCID locale, WORD flags, DISPPARAMS* params,

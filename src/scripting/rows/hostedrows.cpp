@@ -136,7 +136,7 @@ HRESULT HostedRows::close() {
   if (kind().purpose == RowPurpose::update) channel.noteChange();
   cursor_ = 0;
   const String refusal = channel.askWhyRefused();
-  if (!refusal.IsEmpty()) return reportError(E_FAIL, refusal.view());
+  if (!refusal.IsEmpty()) return reportError(channel.askHowEnded(), refusal.view());
   return channel.requireHost();
 }
 

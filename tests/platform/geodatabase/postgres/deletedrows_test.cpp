@@ -82,5 +82,27 @@ TEST_F(DeletedRowsOnServer, GoAloneWhereOthersHoldTheSame) {
   EXPECT_EQ(ask("SELECT count(*) FROM twins"), "3");
 }
 
+// Who keeps the first row of each name deletes the others on the way.
+TEST_F(DeletedRowsOnServer, DoNotComeWhereNoKeyTellsThemApart) {
+  ASSERT_EQ(
+      ask("CREATE TABLE firms AS SELECT n AS number, 'name ' || n % 5 AS name FROM generate_series(1, 20) n"),
+      "");
+  ComPtr<ITable> firms;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_OK(features->OpenTable(L"firms", firms.out()));
+  const auto inOrder = where(L"");
+  ASSERT_OK(inOrder->put_PostfixClause(L"ORDER BY number"));
+  ASSERT_OK(firms->Search(inOrder.get(), VARIANT_FALSE, cursor.out()));
+  HRESULT next = S_OK;
+  while ((next = cursor->NextRow(row.out())) == S_OK) {
+    const std::wstring others = L"name = '" + valueOf(row.get(), L"name").text().str() + L"' AND number > " +
+                                valueOf(row.get(), L"number").text().str();
+    ASSERT_OK(firms->DeleteSearchedRows(where(others.c_str()).get()));
+  }
+  EXPECT_EQ(next, S_FALSE) << pendingError();
+  EXPECT_EQ(ask("SELECT string_agg(number::text, ' ' ORDER BY number) FROM firms"), "1 2 3 4 5");
+}
+
 }  // namespace
 }  // namespace qiro::test
