@@ -262,11 +262,14 @@ TEST_F(Layers, GoOnWithDataThatAnotherProgramHasWrittenAnew) {
   ComPtr<ISelectionSet> some, selection, found;
   ComPtr<ICursor> rows;
   ASSERT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(points.out()));
-  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
-                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
-                                        query<IObjectClass>(points).get(), L"NUM", L"", L"",
-                                        qiroRelCardinalityOneToMany, related.out()));
-  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftInnerJoin));
+  for (const auto& [partners, type] :
+       {std::pair(notes, qiroLeftInnerJoin), std::pair(other, qiroLeftOuterJoin)}) {
+    ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(partners).get(), L"NUM",
+                                          query<IObjectClass>(points).get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToMany, related.out()));
+    ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), type));
+  }
   ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"points.NUM > 0"));
   const auto shown = [&] {
     ComPtr<ITable> table;
