@@ -152,7 +152,8 @@ _geoprocessor = _calls.start()
 env = _Environment()
 atexit.register(_geoprocessor._free)
 atexit.register(_end_writers)  # the last one is the first to run
-if sys.modules.get("multiprocessing.process") and sys.modules["multiprocessing.process"].parent_process():
-    _end_as_worker(sys.modules["multiprocessing.util"])  # it has loaded this by itself
+_own = sys.modules.get("multiprocessing.util")
+if _own and _own.process.current_process()._parent_pid:
+    _end_as_worker(_own)  # a worker that has loaded this by itself
 os.register_at_fork(before=_prepare_workers, after_in_parent=_go_on_as_parent, after_in_child=_interrupted.clear)
 sys.modules[__name__].__class__ = _Module
