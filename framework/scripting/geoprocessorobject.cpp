@@ -109,8 +109,7 @@ constexpr Member kMembers[] = {
     {{L"IsScriptTool", nullptr, L"Whether a program that has started the script does the work for it."},
      member<&Script::get_IsScriptTool>},
     // Data
-    {{L"Exists", L"data, [type]",
-      L"Whether there is such data. Fails where nobody can tell, as behind a lock."},
+    {{L"Exists", L"data, [type]", L"Whether there is such data. Fails while others keep it locked."},
      member<&Script::Exists>},
     {{L"TestSchemaLock", L"data",
       L"TRUE when its fields can be changed now, FALSE when others use it, ERROR when nobody can tell."},

@@ -85,7 +85,7 @@ struct IWorkspaceTransaction : IUnknown {
   virtual HRESULT StartTransaction() = 0;
   virtual HRESULT CommitTransaction() = 0;
   virtual HRESULT AbortTransaction() = 0;
-  virtual HRESULT get_InTransaction(VARIANT_BOOL* inside) = 0;
+  virtual HRESULT get_InTransaction(VARIANT_BOOL* inside) = 0;  // not in one whose file was replaced
 };
 struct IWorkspaceTransactionOptions : IUnknown {
   static constexpr GUID iid = "{CAD621D0-1E11-43E0-8ACD-09414D5B0753}"_guid;

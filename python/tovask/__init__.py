@@ -98,11 +98,17 @@ def _end_as_worker(util):
     util.Finalize(None, _end_writers, (util,), exitpriority=0)
 
 
-def _prepare_workers():
+def _know_workers():
     util = sys.modules.get("multiprocessing.util")
     if util and not _prepared:
         _prepared.append(util)
         util.register_after_fork(env, lambda _: _end_as_worker(util))
+        if util.process.current_process()._parent_pid:
+            _end_as_worker(util)  # one that has loaded this by itself
+
+
+def _prepare_workers():
+    _know_workers()
     begins_program = sys._getframe(1).f_globals.get("__name__") == "subprocess"
     try:
         while not _calls.before_fork(begins_program):
@@ -152,8 +158,6 @@ _geoprocessor = _calls.start()
 env = _Environment()
 atexit.register(_geoprocessor._free)
 atexit.register(_end_writers)  # the last one is the first to run
-_own = sys.modules.get("multiprocessing.util")
-if _own and _own.process.current_process()._parent_pid:
-    _end_as_worker(_own)  # a worker that has loaded this by itself
+_know_workers()
 os.register_at_fork(before=_prepare_workers, after_in_parent=_go_on_as_parent, after_in_child=_interrupted.clear)
 sys.modules[__name__].__class__ = _Module

@@ -117,6 +117,7 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
     if (own_->rows.get() != rows) own_->rows = rows;
     if (!own_->workspace || own_->isOpen) return S_OK;
     own_->thread = workingThread();
+    leaveLost();
     const HRESULT hr = OpenTransactions::join(own_) ? S_OK : own_->workspace->StartTransaction();
     if (SUCCEEDED(hr)) return S_OK;
     OpenTransactions::leave(own_);
@@ -132,6 +133,15 @@ class CursorTransaction final : public Implements<Unknown, ITransactionsObject> 
   }
 
  private:
+  // What others have written to a file that was replaced is not to take these rows with it.
+  void leaveLost() {
+    VARIANT_BOOL isWhole = VARIANT_FALSE;
+    if (FAILED(own_->workspace->get_InTransaction(&isWhole)) || isWhole) return;
+    const KeptError quiet;  // each cursor tells what it has lost
+    const auto lost = OpenTransactions::take([&](const auto& cursor) { return cursor->isWith(*own_); });
+    if (!lost.empty()) keepTogether(lost);
+  }
+
   ~CursorTransaction() override {
     const KeptError why;
     const bool isLast = own_->isOpen && OpenTransactions::leave(own_);

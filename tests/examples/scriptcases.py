@@ -704,6 +704,19 @@ def fresh_templates():
         shutil.copy("template", "city.gdb/geodatabase.gpkg")
 
 
+def filled_again():
+    """A cell that begins with fresh data leaves its cursor to the next run, which has put other data in the place."""
+    def fill(begin):
+        begin("africa.gpkg", "work.gpkg")
+        return inserting("work.gpkg/cities")
+    for begin in shutil.copy, shutil.copy2, lambda *files: (os.remove(files[1]), shutil.copy(*files)):
+        rows = None
+        for _ in range(2):
+            rows = fill(begin)
+        rows.release()
+        print(count("work.gpkg/cities"), flush=True)
+
+
 def lose_a_row():
     """Its cursor ends where nobody hears of it, and whoever has the geodatabase open, as a host, can write no file."""
     rows = inserting("city.gdb/cities")

@@ -147,6 +147,13 @@ constexpr Case kCases[] = {
     {"workers_that_end", "0 10\n0 20\n-9 20\n",
      "script: The script has gone while it wrote rows: the last ones are not kept.\n"},
     {"workers_that_load_the_module", "405\n"},
+    {"filled_again",
+     "'work.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "401\n"
+     "'work.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "401\n"
+     "'work.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
+     "401\n"},
     {"fresh_templates", "400\n400\n400\n"},
     {"lost_rows",
      "'gone.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"

@@ -527,6 +527,7 @@ bool Database::tryRun(std::string_view sql) {
   if (result != SQLITE_OK && (result & 0xFF) != SQLITE_BUSY) throwSqliteFailure(handle_, result, file_);
   if (!wasOpen && inTransaction()) {
     noteTransaction(handle_);
+    watch_.emplace(toUtf8(file_).c_str());
     begun_ = markOfLastWrite(handle_, true);
     fitPages();
   }
@@ -570,7 +571,9 @@ Database::RowState Database::rowState() const {
 // Others may move a file, put a new one in its place or copy one over it, while it is written to. What is committed then nobody
 // finds, or it destroys the new one.
 void Database::refuseMoved() {
-  if (!forks_ || (isInPlace() && !isWrittenOver())) return;
+  const bool isLost = forks_ && (!isInPlace() || isWrittenOver());
+  watch_.reset();
+  if (!isLost) return;
   run("ROLLBACK");
   throw Failure{
       E_REPLACED_BY_OTHERS,

@@ -20,6 +20,7 @@
 #include "platform/geodatabase/store/rowstore.h"
 #include "platform/geodatabase/store/sqltext.h"
 #include "platform/os/filenumber.h"
+#include "platform/os/writewatch.h"
 
 struct sqlite3;
 struct sqlite3_mutex;
@@ -169,7 +170,8 @@ class Database {
   // Others of this process wait for who goes on: see FileUsers.
   void goOn();
   void comeToEnd(bool does);
-  void commit();  // refused, and undone, when the file was moved or replaced meanwhile
+  void commit();         // refused, and undone, when the file was moved or replaced meanwhile
+  bool isWrittenOver();  // since the transaction began
   // A statement of a caller's may have begun a transaction, nobody knows when, and changed tables.
   void forgetState() { begun_.reset(), known_.version = kUnknown; }
 
@@ -242,7 +244,6 @@ class Database {
   void needOwnConnection();
   bool isKept() const;
   std::int64_t readDataVersion();
-  bool isWrittenOver() const;  // since the transaction began
   void lookForWrites();
   std::optional<WriteMark> learnWrites();
   bool learnTables();  // whether they may be others than before
@@ -264,9 +265,10 @@ class Database {
   std::int64_t knownData_ = 0;
   Schema known_;
   std::int64_t writesOfOthers_ = 0;
-  std::int64_t ownChanges_ = 0;     // that the connection does not count
-  std::optional<WriteMark> seen_;   // since then nothing was written
-  std::optional<WriteMark> begun_;  // when the last transaction began
+  std::int64_t ownChanges_ = 0;      // that the connection does not count
+  std::optional<WriteMark> seen_;    // since then nothing was written
+  std::optional<WriteMark> begun_;   // when the last transaction began
+  std::optional<WriteWatch> watch_;  // since then
   OneCall::Look lastLook_;
   Changes news_;  // which changesOfOthers has not told yet
   bool isReadOnly_ = false;

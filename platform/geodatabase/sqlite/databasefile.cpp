@@ -245,6 +245,13 @@ int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
   return result;
 }
 
+// What is gone already is deleted: a transaction is whole then. Who has lost his file to a new one of its name takes that one's
+// journal with him.
+int deleteFile(sqlite3_vfs*, const char* name, int isLasting) {
+  const int result = systemFiles()->xDelete(systemFiles(), name, isLasting);
+  return result == SQLITE_IOERR_DELETE_NOENT ? SQLITE_OK : result;
+}
+
 }  // namespace
 
 std::optional<std::uint32_t> transactionsInLog(sqlite3* database) {
@@ -294,6 +301,7 @@ const char* sharedFiles() {
     own.zName = "qiro";
     own.xOpen = openFile;
     own.xAccess = lookForFile;
+    own.xDelete = deleteFile;
     return own;
   }();
   static const int registered = sqlite3_vfs_register(&files, 0);

@@ -156,6 +156,7 @@ class GeoPackageStore final : public WorkspaceStore,
 
   bool rest() override;
   bool isInPlace() const override { return database_.isInPlace(); }
+  bool isWrittenOver() override { return database_.isWrittenOver(); }
 
   // Whoever changes something holds this meanwhile, and takes it before any other lock: it waits while
   // another thread has a transaction open.

@@ -34,11 +34,12 @@ bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
 }
 }  // namespace
 
-// A transaction keeps all others out who ask for locks. Drives of other machines may tell the time of its own writes late.
-bool Database::isWrittenOver() const {
+// A transaction keeps all others out who ask for locks. With a log these go on writing.
+bool Database::isWrittenOver() {
+  const auto lock = guard();
   const auto now = markOfLastWrite(handle_, true);
-  if (!begun_ || !now) return false;
-  return !countTheSame(*begun_, *now) || (markOfLastWrite(handle_) && isCopiedOver(*begun_, *now));
+  if (!begun_ || !now || now->isOfLog) return false;
+  return !countTheSame(*begun_, *now) || (watch_ && watch_->hasSeenWrite());
 }
 
 // SQLite locks the file to answer that, and a tool asks many times. Who stands in an older state must ask, as he is

@@ -406,6 +406,7 @@ class WorkspaceStore {
   // was written is kept. False when that cannot be.
   virtual bool rest() { return false; }
   virtual bool isInPlace() const { return true; }  // false when its path leads elsewhere by now
+  virtual bool isWrittenOver() { return false; }   // since the transaction began
 
   virtual void execute(std::wstring_view sql);
   virtual void compact() {}

@@ -9,6 +9,7 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/text/objectstream.h"
 #include "platform/text/streamversion.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -190,6 +191,16 @@ TableObject& ownTable(ITable* table) {
   return *own;
 }
 
+// In the letters that it has there: another table of a join may have such a field in others.
+String keyIn(IObjectClass& objects, const BString& key) {
+  std::int32_t index = -1;
+  ComPtr<IField> field;
+  check(objects.FindField(key.c_str(), &index));
+  if (index < 0) return key.c_str();
+  check(told(&objects, &IObjectClass::get_Fields)->get_Field(index, field.out()));
+  return told(field, &IField::get_Name);
+}
+
 store::JoinStore::Side sideOf(ITable* table, const String& key) {
   const auto own = ComPtr<TableObject>(&ownTable(table));
   // The store lives as long as its table, with its workspace.
@@ -268,8 +279,9 @@ HRESULT joinTables(ITable* source, IRelationshipClass* relationship, qiroJoinTyp
     const auto& partner = isDestination ? first : second;
 
     auto store = std::make_shared<store::JoinStore>(
-        sideOf(source, isDestination ? destinationKey.c_str() : originKey.c_str()),
-        sideOf(partner.get(), isDestination ? originKey.c_str() : destinationKey.c_str()),
+        sideOf(source, isDestination ? keyIn(*destination, destinationKey) : keyIn(*origin, originKey)),
+        sideOf(partner.get(),
+               isDestination ? keyIn(*origin, originKey) : keyIn(*destination, destinationKey)),
         type == qiroLeftInnerJoin ? store::JoinStore::Unmatched::go : store::JoinStore::Unmatched::stay);
     const auto table = make<TableObject>(ComPtr<WorkspaceObject>(&ownTable(source).workspace()), store);
     table->setPart(std::make_unique<JoinPart>(*table, source, partner.get(), relationship, type));

@@ -80,6 +80,11 @@ bool KeptRelationship::leavesOpen(IObjectClass* side) {
   return false;
 }
 
+bool KeptRelationship::hasKeyIn(ITable& own) const {
+  std::int32_t index = -1;
+  return SUCCEEDED(own.FindField(origin ? destinationKey : originKey, &index)) && index >= 0;
+}
+
 ComPtr<IRelationshipClass> KeptRelationship::open(ITable* own) const {
   const auto first = opened(origin, own), second = opened(destination, own);
   const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);

@@ -1,9 +1,7 @@
 #include "platform/com/createinstance.h"
-#include "platform/geodatabase/meantfield.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/fullname.h"
 #include "platform/geodatabase/workspace/relationshipobject.h"
-#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -104,10 +102,10 @@ class RelationshipClassFactory final : public Object<IRelationshipClassFactory> 
   }
 
  private:
-  // A table that has joins already calls its own fields "lots.NAME".
   static void checkField(IObjectClass& objects, const std::wstring& name) {
-    if (NamedFields(*told(&objects, &IObjectClass::get_Fields)).find(name) < 0)
-      throw Failure{E_INVALIDARG, L"The key field '" + name + L"' does not exist."};
+    std::int32_t index = -1;
+    check(objects.FindField(name.c_str(), &index));
+    if (index < 0) throw Failure{E_INVALIDARG, L"The key field '" + name + L"' does not exist."};
   }
 };
 const ClassRegistration registration =

@@ -175,7 +175,9 @@ class WorkspaceObject final
   HRESULT StartTransaction() override;
   HRESULT CommitTransaction() override;
   HRESULT AbortTransaction() override;
-  HRESULT get_InTransaction(VARIANT_BOOL* inside) override { return answerBool(store_->depth() > 0, inside); }
+  HRESULT get_InTransaction(VARIANT_BOOL* inside) override {
+    return answerBool(store_->depth() > 0 && !store_->isWrittenOver(), inside);
+  }
   HRESULT get_AutoCommitInterval(std::int32_t* rows) override {
     return answerValue(autoCommit_.load(), rows);
   }

@@ -73,7 +73,8 @@ std::int32_t CursorTraits::find(std::wstring_view field) const {
 
 HRESULT CursorTraits::refuse(const wchar_t* field) const {
   std::wstring words = L"The row has no field '" + std::wstring(field ? field : L"") + L"'.";
-  if (joined) words += L" Of a layer with a join only the rows of its first table can be changed.";
+  if (field && joined && joined->find(field) >= 0)
+    words += L" Of a layer with a join only the rows of its first table can be changed.";
   return reportError(E_FAIL, words);
 }
 
@@ -84,7 +85,7 @@ HRESULT GpCursorRow::GetIDsOfNames(REFIID id, LPOLESTR* names, UINT count, LCID 
   std::int32_t index = -1;
   if (SUCCEEDED(own) || !names || !ids || count == 0) return own;
   if (column(names[0], index)) return ids[0] = kFirstField + index, S_OK;
-  if (traits_->joined) traits_->refuse(names[0]);
+  if (traits_->joined && traits_->joined->find(names[0]) >= 0) traits_->refuse(names[0]);
   return own;
 }
 
