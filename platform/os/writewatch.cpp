@@ -7,14 +7,34 @@
 #include <atomic>
 #include <cstdint>
 
+#include "platform/os/filenumber.h"
 #include "platform/os/forks.h"
 
 namespace qiro {
 namespace {
 
 // To close a source of news takes 10 ms: some wait for the next watch. One that a fork has copied stays the parent's.
-constinit std::array<std::atomic<std::uint64_t>, 8> unused{};
+constinit std::array<std::atomic<std::uint64_t>, 64> unused{};
 std::uint64_t markOfProcess() { return (std::uint64_t{forksSoFar()} + 1) << 32; }
+
+void keepSource(int source) {
+  for (auto& each : unused) {
+    std::uint64_t none = 0;
+    if (each.compare_exchange_strong(none, markOfProcess() + static_cast<std::uint64_t>(source))) return;
+  }
+  ::close(source);
+}
+
+// Daemons close all files, also those that they do not know, and open others with their numbers. All sources have one inode.
+bool isSource(int file) {
+  static const FileNumber known = [] {
+    const int first = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    const FileNumber number = numberOfFile(first);
+    if (first >= 0) keepSource(first);
+    return number;
+  }();
+  return file >= 0 && numberOfFile(file) == known;
+}
 
 bool takeNews(int source) {
   alignas(inotify_event) char events[4096];
@@ -26,16 +46,10 @@ bool takeNews(int source) {
 int takeSource() {
   for (auto& each : unused) {
     const std::uint64_t kept = each.exchange(0);
-    if (kept >= markOfProcess()) return static_cast<int>(kept - markOfProcess());
+    const int source = kept >= markOfProcess() ? static_cast<int>(kept - markOfProcess()) : -1;
+    if (isSource(source)) return source;
   }
   return ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-}
-void keepSource(int source) {
-  for (auto& each : unused) {
-    std::uint64_t none = 0;
-    if (each.compare_exchange_strong(none, markOfProcess() + static_cast<std::uint64_t>(source))) return;
-  }
-  ::close(source);
 }
 
 }  // namespace
@@ -46,12 +60,14 @@ WriteWatch::WriteWatch(const char* file)
       forks_(forksSoFar()) {}
 
 WriteWatch::~WriteWatch() {
-  if (source_ < 0 || forks_ != forksSoFar()) return;
-  ::inotify_rm_watch(source_, file_);
+  if (forks_ != forksSoFar() || !isSource(source_)) return;
+  if (file_ >= 0) ::inotify_rm_watch(source_, file_);
   takeNews(source_);
   keepSource(source_);
 }
 
-bool WriteWatch::hasSeenWrite() { return hasSeen_ = hasSeen_ || (file_ >= 0 && takeNews(source_)); }
+bool WriteWatch::hasSeenWrite() {
+  return hasSeen_ = hasSeen_ || (file_ >= 0 && isSource(source_) && takeNews(source_));
+}
 
 }  // namespace qiro

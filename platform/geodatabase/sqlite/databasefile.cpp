@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -245,11 +246,15 @@ int lookForFile(sqlite3_vfs*, const char* name, int what, int* isThere) {
   return result;
 }
 
-// What is gone already is deleted: a transaction is whole then. Who has lost his file to a new one of its name takes that one's
-// journal with him.
+// Who has lost his file to a new one of its name takes that one's journal with him: the transaction there is whole without it.
+// Where the file itself has gone from there, its journal went along, and will undo it.
 int deleteFile(sqlite3_vfs*, const char* name, int isLasting) {
+  constexpr std::string_view kJournal = "-journal";
   const int result = systemFiles()->xDelete(systemFiles(), name, isLasting);
-  return result == SQLITE_IOERR_DELETE_NOENT ? SQLITE_OK : result;
+  std::string database(name);
+  if (result != SQLITE_IOERR_DELETE_NOENT || !database.ends_with(kJournal)) return result;
+  database.resize(database.size() - kJournal.size());
+  return ::access(database.c_str(), F_OK) == 0 ? SQLITE_OK : result;
 }
 
 }  // namespace
