@@ -6,15 +6,16 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
-#include "platform/os/filenumber.h"
 #include "platform/os/forks.h"
 
 namespace qiro {
 namespace {
 
 // To close a source of news takes 10 ms: some wait for the next watch. One that a fork has copied stays the parent's.
-constinit std::array<std::atomic<std::uint64_t>, 64> unused{};
+constinit std::array<std::atomic<std::uint64_t>, 16> unused{};
 std::uint64_t markOfProcess() { return (std::uint64_t{forksSoFar()} + 1) << 32; }
 
 void keepSource(int source) {
@@ -25,15 +26,13 @@ void keepSource(int source) {
   ::close(source);
 }
 
-// Daemons close all files, also those that they do not know, and open others with their numbers. All sources have one inode.
+// Daemons close all files, also those that they do not know, and open others with their numbers.
 bool isSource(int file) {
-  static const FileNumber known = [] {
-    const int first = ::inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
-    const FileNumber number = numberOfFile(first);
-    if (first >= 0) keepSource(first);
-    return number;
-  }();
-  return file >= 0 && numberOfFile(file) == known;
+  constexpr std::string_view kKind = "anon_inode:inotify";
+  char kind[kKind.size() + 1];
+  const std::string name = "/proc/self/fd/" + std::to_string(file);
+  const ssize_t size = ::readlink(name.c_str(), kind, sizeof kind);
+  return size > 0 && std::string_view(kind, static_cast<std::size_t>(size)) == kKind;
 }
 
 bool takeNews(int source) {

@@ -21,7 +21,7 @@ TEST_F(Lookups, OfACopyOfOneFeatureAreFew) {
   ASSERT_EQ(gp.call(L"CopyFeatures_sample", {L"one", L"two"}, result), S_OK);
   std::string all;
   for (const std::string& statement : statements.list()) all += statement + "\n";
-  EXPECT_LE(statements.list().size(), 46U) << all;
+  EXPECT_LE(statements.list().size(), 45U) << all;
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM two"), "1");
 }
 

@@ -583,7 +583,6 @@ void Database::refuseMoved() {
 // Nobody else writes before the end of it, and what this one writes its own readers see.
 void Database::commit() {
   refuseMoved();
-  if (schemaVersion() != known_.version) known_.version = kUnknown;
   const auto before = transactionsInLog(handle_);
   run("COMMIT");
   OneCall::hasStored();

@@ -172,8 +172,10 @@ class Database {
   void comeToEnd(bool does);
   void commit();         // refused, and undone, when the file was moved or replaced meanwhile
   bool isWrittenOver();  // since the transaction began
-  // A statement of a caller's may have begun a transaction, nobody knows when, and changed tables.
-  void forgetState() { begun_.reset(), known_.version = kUnknown; }
+  // Tables were changed here: what others write next may be a file without them.
+  void forgetTables() { known_.version = kUnknown; }
+  // A statement of a caller's may have done so, and have begun a transaction, nobody knows when.
+  void forgetState() { begun_.reset(), forgetTables(); }
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.

@@ -158,7 +158,7 @@ void GeoPackageStore::createTable(const TableInfo& given) {
     if (known_.deleted.contains(String(info.name))) forgetDeleted(info.name);
     writeTableSchema(*this, info);  // a new table shows other processes that something has changed
     ++generation_;
-    hasNewVersion_ = true;
+    noteNewVersion();
     // What is known of the rest stays right, for nobody else can change it before this is done.
     known_.add(info, known_.datasets && info.shape >= 0 && !makesIndexLater(info));
   });

@@ -231,6 +231,7 @@ class GeoPackageStore final : public WorkspaceStore,
   void leaveLevel();
   void abandonPending();
   void refuseLostTransaction();
+  void noteNewVersion();  // of the schema, by this transaction
   void noteRows();
   void refuseLostRows();
   const std::vector<DatasetInfo>& knownDatasets();

@@ -304,7 +304,7 @@ void GeoPackageStore::change(const std::function<void()>& steps, const std::func
     // Writing that number would make SQLite read the whole schema anew, here as well.
     if (!hasNewVersion_ && database_.schemaVersion() == before)
       database_.run("CREATE VIEW qiro_changed AS SELECT 1; DROP VIEW qiro_changed");
-    hasNewVersion_ = true;
+    noteNewVersion();
     if (!forget) return touchSchema();
     ++generation_;
     forget();
@@ -362,6 +362,10 @@ void GeoPackageStore::holdState() {
 void GeoPackageStore::leaveState() {
   const auto lock = database_.guard();
   database_.endLook();
+}
+void GeoPackageStore::noteNewVersion() {
+  hasNewVersion_ = true;
+  database_.forgetTables();
 }
 void GeoPackageStore::touchSchema() {
   const auto lock = database_.guard();
