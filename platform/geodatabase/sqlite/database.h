@@ -247,7 +247,6 @@ class Database {
   bool isKept() const;
   std::int64_t readDataVersion();
   void lookForWrites();
-  std::optional<WriteMark> learnWrites();
   bool learnTables();  // whether they may be others than before
   Statement tryPrepareReading(std::string_view sql);
   void fill(RandomFile& copy);

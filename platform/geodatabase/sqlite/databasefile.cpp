@@ -40,6 +40,8 @@ struct DatabaseFile : sqlite3_io_methods {
   const bool isLocal;
   const FileNumber number;
   const std::shared_ptr<FileUsers> users;
+  std::int64_t time;      // of the file when SQLite read its pages or wrote them
+  bool isWriter = false;  // no reader who has the file for himself to play back a journal
   std::chrono::steady_clock::time_point waitsSince = {};
   int level = SQLITE_LOCK_NONE;  // of the lock that SQLite has
   sqlite3* connection = nullptr;
@@ -85,6 +87,28 @@ int lockIndex(sqlite3_file* file, int first, int count, int flags) {
   return result;
 }
 
+std::int64_t timeOf(const char* name) {
+  struct stat status {};
+  return ::stat(name, &status) == 0
+             ? status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec
+             : 0;
+}
+
+// Whoever writes counts it there, and the pages behind it.
+constexpr int kCountInHead = 24;
+
+// Behind each lock SQLite reads 16 bytes there, and keeps the pages that it knows where they are as before. They are in a file,
+// too, that others have built by the same steps and copied over this one. So where its time is another one, SQLite gets to read
+// what stands in no head, nor in an empty file, which counts as zeros.
+int readFile(sqlite3_file* file, void* bytes, int size, sqlite3_int64 place) {
+  auto& database = of(file);
+  if (place == kCountInHead && size == 16) {
+    const std::int64_t now = timeOf(database.name);
+    if (std::exchange(database.time, now) != now) return std::memset(bytes, 0xFE, 16), SQLITE_OK;
+  }
+  return database.system.xRead(file, bytes, size, place);
+}
+
 // One question to a script looks at a file in several ways. When somebody has it for himself alone, the first look waits, and
 // the others need not.
 struct VainWait {
@@ -113,6 +137,7 @@ int lockDatabase(sqlite3_file* file, int level) {
     result = database.system.xLock(file, level);
   }
   if (result != SQLITE_OK) return result;
+  if (level == SQLITE_LOCK_RESERVED) database.isWriter = true;
   if (before == SQLITE_LOCK_NONE) database.passesOverLog = false;
   if (before == SQLITE_LOCK_NONE && !database.isLocal) {
     result = needNoLog(*file, database.system, database.name);
@@ -137,6 +162,8 @@ int unlockDatabase(sqlite3_file* file, int level) {
   if (level == SQLITE_LOCK_NONE && database.level == SQLITE_LOCK_SHARED && database.passesOverLog)
     passOverLog(database);
   const int before = std::exchange(database.level, level);
+  const bool hasWritten = std::exchange(database.isWriter, false) && before == SQLITE_LOCK_EXCLUSIVE;
+  if (hasWritten) database.time = timeOf(database.name);
   const int result = database.system.xUnlock(file, level);
   if (before >= SQLITE_LOCK_RESERVED) database.users->ends(file);
   if (before != SQLITE_LOCK_NONE && level == SQLITE_LOCK_NONE) database.users->leaves();
@@ -183,7 +210,9 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
       name(its_name),
       isLocal(isOnLocalDisk(its_name)),
       number(numberOfFile(its_name)),
-      users(FileUsers::of(number)) {
+      users(FileUsers::of(number)),
+      time(timeOf(its_name)) {
+  xRead = readFile;
   xLock = lockDatabase;
   xUnlock = unlockDatabase;
   xShmLock = lockIndex;
@@ -195,13 +224,6 @@ DatabaseFile::DatabaseFile(sqlite3_file* its, const char* its_name)
     if (database->level != SQLITE_LOCK_NONE) database->users->leaves();
     return database->system.xClose(file);
   };
-}
-
-std::int64_t timeOf(const char* name) {
-  struct stat status {};
-  return ::stat(name, &status) == 0
-             ? status.st_mtim.tv_sec * std::int64_t{1'000'000'000} + status.st_mtim.tv_nsec
-             : 0;
 }
 
 // Null for what lies in memory, and where no connection is.
@@ -292,11 +314,10 @@ std::optional<WriteMark> markOfLastWrite(sqlite3* database, bool hasLock) {
     std::memcpy(mark.bytes.data(), &*transactions, sizeof *transactions);
     return mark;
   }
-  constexpr int kPlace = 24;  // in the head: a counter, and the size
   const std::int64_t time = timeOf(of(file).name);
   std::memcpy(mark.bytes.data() + kCountInMark, &time, sizeof time);
   // Who copies over a file has emptied it first: then the count is 0.
-  const int read = of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kPlace);
+  const int read = of(file).system.xRead(file, mark.bytes.data(), kCountInMark, kCountInHead);
   return read == SQLITE_OK || read == SQLITE_IOERR_SHORT_READ ? std::optional(mark) : std::nullopt;
 }
 

@@ -27,11 +27,6 @@ bool countTheSame(const WriteMark& before, const WriteMark& now) {
   return before.isOfLog || now.isOfLog ||
          std::memcmp(before.bytes.data(), now.bytes.data(), kCountInMark) == 0;
 }
-// Where the file is a newer one and the count is not, somebody has put back a backup, and written as often as was written before:
-// SQLite would go on with the pages of the old state.
-bool isCopiedOver(const WriteMark& before, const WriteMark& now) {
-  return before != now && !before.isOfLog && !now.isOfLog && countTheSame(before, now);
-}
 }  // namespace
 
 // A transaction keeps all others out who ask for locks. With a log these go on writing.
@@ -52,21 +47,7 @@ void Database::lookForWrites() {
   const auto near = markOfLastWrite(handle_);
   if (near && near == seen_) return;
   const bool isNewest = sqlite3_txn_state(handle_, "main") == SQLITE_TXN_NONE;
-  const auto mark = learnWrites();
-  const auto before = std::exchange(seen_, isNewest ? mark : std::nullopt);
-  if (before && seen_ && isCopiedOver(*before, *seen_)) {
-    sqlite3_file_control(handle_, "main", SQLITE_FCNTL_RESET_CACHE, nullptr);
-    knownData_ = -1, seen_.reset();
-    seen_ = learnWrites();
-  }
-  if (!near) lastLook_ = look;  // else one costs next to nothing
-}
-
-// Answers the mark of the last write that it knows of.
-std::optional<WriteMark> Database::learnWrites() {
-  // With a log others commit meanwhile, and what comes after this is to be seen. Without one nobody does before the end.
-  const auto near = keepsLog() ? markOfLastWrite(handle_) : std::nullopt;
-  dataVersion_.step();
+  dataVersion_.step();  // until the end others commit nothing, but in a log
   const std::unique_ptr<Statement, void (*)(Statement*)> end(&dataVersion_,
                                                              [](Statement* its) { its->reset(); });
   const std::int64_t version = dataVersion_.integer(0);
@@ -74,7 +55,8 @@ std::optional<WriteMark> Database::learnWrites() {
     news_ = {learnTables() || news_.tables, true};
     ++writesOfOthers_, knownData_ = version;
   }
-  return keepsLog() ? near : markOfLastWrite(handle_, true);
+  seen_ = isNewest ? near : std::nullopt;  // what came after that is looked for again
+  if (!near) lastLook_ = look;             // else one costs next to nothing
 }
 
 // SQLite reads its schema anew where the file counts another change of tables. A file that was built by the same steps and copied

@@ -1,6 +1,9 @@
 // A program that is no script may have a geodatabase open for as long as it runs. Behind each tool the file rests all the same.
 #include <unistd.h>
 
+#include <fstream>
+#include <numeric>
+
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/os/utf8.h"
@@ -128,6 +131,56 @@ TEST_F(Resting, ShowsABackupThatWasCopiedOverItAndWrittenAgain) {
     ASSERT_OK(points->Search(nullptr, VARIANT_FALSE, search.out()));
     ASSERT_OK(search->NextRow(row.out()));
     EXPECT_EQ(valueOf(row.get(), field).text(), field);
+  }
+}
+
+// What a program leaves that is killed while it commits to two files, when the other one has been tidied up. SQLite takes the
+// file for itself alone, and has nothing to bring back.
+std::string journalOfNothing(const std::string& other) {
+  constexpr char kMagic[] = "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7";
+  const auto number = [](std::size_t value) {
+    std::string bytes;
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift & 255);
+    return bytes;
+  };
+  const auto sum = std::accumulate(other.begin(), other.end(), std::size_t{0});
+  return kMagic + std::string(504, '\0') + number((1 << 30) / 4096 + 1) + other + number(other.size()) +
+         number(sum) + kMagic;
+}
+
+// There another program has written as often as this one has here, which has not looked since. Who is refused because of that
+// does his work again.
+TEST_F(Resting, TakesChangesWhereAnotherFileWasCopiedOverIt) {
+  const auto points = createPoints(L"points", 12);
+  const auto other = folder.path() / "other.gpkg";
+  const auto remove = [&](int number) {
+    ASSERT_OK(points->DeleteSearchedRows(where((L"NUM = " + std::to_wstring(number)).c_str()).get()));
+  };
+  const auto transaction = query<IWorkspaceTransaction>(workspace);
+  enum Meanwhile { nothing, writes, journal };
+  std::string left = "0,3";
+  for (const Meanwhile meanwhile : {nothing, writes, journal}) {
+    SCOPED_TRACE(meanwhile);
+    constexpr auto anew = std::filesystem::copy_options::overwrite_existing;
+    const int first = 4 * meanwhile;
+    std::filesystem::copy_file(file(), other, anew);
+    remove(first);
+    EXPECT_EQ(askSqlite(other, "DELETE FROM points WHERE NUM = " + std::to_string(first + 1)), "");
+    if (meanwhile == writes) {
+      ASSERT_OK(transaction->StartTransaction());
+      remove(first + 2);
+    }
+    ::usleep(20'000);  // the time of files goes in steps
+    std::filesystem::copy_file(other, file(), anew);
+    if (meanwhile == writes) {
+      EXPECT_EQ(transaction->CommitTransaction(), E_REPLACED_BY_OTHERS);
+    }
+    if (meanwhile == journal) std::ofstream(file() + "-journal") << journalOfNothing(file() + "-mj1");
+    remove(first + 2);
+    if (meanwhile != nothing) left += "," + std::to_string(first) + "," + std::to_string(first + 3);
+    EXPECT_EQ(askSqlite(file(), "SELECT group_concat(NUM) FROM points WHERE NUM < " +
+                                    std::to_string(first + 4) + "; PRAGMA integrity_check"),
+              left + "\nok");
   }
 }
 

@@ -1,5 +1,6 @@
 // Who stands at a row of a large table, as a notebook does for days, stops nobody: he lets go of the file when others want to
-// write there, and gets all his rows. Each case is a short story of programs, in a folder and on a drive of other machines.
+// write there, and gets all his rows. Nor does he harm a file that was copied over. Each case is a short story of programs, in a
+// folder and on a drive of other machines.
 #include <chrono>
 #include <fstream>
 #include <map>
@@ -35,6 +36,10 @@ const Case kCases[] = {
     {"OtherProgramsReadInTurn", {"others read", "bob adds 1", "others end", "bob counts 901", "rests"}},
     {"HeIsKilled", {"ann stands", "ann adds 1", "ann dies", "bob adds 1", "bob counts 902", "rests"}},
     {"HeHasWrittenAndStands", {"ann reads 10", "ann adds 3", "rests", "ann adds 1", "ann ends 891", "rests"}},
+    // Built by the same steps each night, the file counts as many writes as one that somebody knows of the day before.
+    {"HisFileIsNewEachNight",
+     {"ann opens", "bob opens", "ann gives 1", "night comes", "bob gives 2", "ann gives 4", "bob finds 2 4",
+      "night comes", "ann gives 8", "bob gives 16", "ann finds 8 16", "rests"}},
 };
 
 struct Order {
@@ -57,6 +62,11 @@ class Program {
     if (verb == "begins") make(L"lots", 0);
     if (verb == "stands") stand(1);
     if (verb == "reads") stand(number);
+    if (verb == "opens") open_ = lots();
+    if (verb == "gives") give(number);
+    if (verb == "finds") {
+      EXPECT_EQ("finds " + valuesOf(lots().get(), L"NUM", where(L"NUM > 0").get()), order);
+    }
     if (verb == "forks")
       for (int i = 0; i < number; ++i) fork();
     if (verb == "counts") {
@@ -79,6 +89,7 @@ class Program {
   }
   ComPtr<ITable> lots() const {
     ComPtr<ITable> table;
+    if (open_) return open_;
     EXPECT_OK(place()->OpenTable(L"lots", table.out()));
     return table;
   }
@@ -97,6 +108,17 @@ class Program {
     ComPtr<IRow> row;
     EXPECT_OK(table.CreateRow(row.out()));
     EXPECT_OK(row->Store());
+  }
+  // By a cursor, as tools do.
+  void give(int number) const {
+    ComPtr<ICursor> cursor;
+    ComPtr<IRowBuffer> row;
+    Variant id;
+    EXPECT_OK(lots()->Insert(VARIANT_FALSE, cursor.out()));
+    EXPECT_OK(lots()->CreateRowBuffer(row.out()));
+    EXPECT_OK(setValue(row.get(), L"NUM", number));
+    EXPECT_OK(cursor->InsertRow(row.get(), id.out()));
+    EXPECT_OK(cursor->Flush());
   }
   bool next() {
     ComPtr<IRow> row;
@@ -123,6 +145,7 @@ class Program {
 
   const std::wstring path_;
   ComPtr<ICursor> rows_;
+  ComPtr<ITable> open_;  // as a notebook keeps it
 };
 
 class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounted */>> {
@@ -169,6 +192,12 @@ class Standing : public ::testing::TestWithParam<std::tuple<Case, bool /* mounte
     };
     EXPECT_TRUE(comesTrue([&] { return names() == "geodatabase.gpkg\n"; })) << names();
     EXPECT_EQ(askSqlite(file(), "PRAGMA journal_mode; PRAGMA integrity_check"), "delete\nok");
+  }
+
+  // The file as it was made, where the disk is.
+  void copyOver() const {
+    std::filesystem::copy_file(given_->path() / "city.gdb/geodatabase.gpkg", file(),
+                               std::filesystem::copy_options::overwrite_existing);
   }
 
   // Another program, which begins to read and stays.
@@ -231,6 +260,8 @@ TEST_P(Standing, StopsNobody) {
       expectRest();
     else if (who == "gis")
       tellGis(what == "reads");
+    else if (who == "night")
+      copyOver();
     else if (who == "others")
       tellOthers(what == "read");
     else if (what == "dies")

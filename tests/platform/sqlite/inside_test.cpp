@@ -75,6 +75,10 @@ int openSeen(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int*
       seen.emplace_back(sqlite3_get_autocommit(committer) ? "commits" : "spills");
     return of(its).system->xLock(its, level);
   };
+  own->xRead = [](sqlite3_file* its, void* bytes, int size, sqlite3_int64 place) {
+    if (place == 24 && size == 16) seen.emplace_back("compares the count of writes");
+    return of(its).system->xRead(its, bytes, size, place);
+  };
   if (file->pMethods->iVersion >= 2) {
     own->xShmLock = [](sqlite3_file* its, int first, int count, int flags_) {
       if (first == 0 && flags_ == (SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE)) seen.emplace_back("wrote");
@@ -202,12 +206,12 @@ TEST_F(InsideSqlite, CountsWritesAndNamesTheJournalInTheHead) {
             std::pair(static_cast<unsigned char>(2), static_cast<unsigned char>(2)));
 }
 
-TEST_F(InsideSqlite, LooksForALogWhenItHasBegunToRead) {
+TEST_F(InsideSqlite, LooksForWritesOfOthersAndALogWhenItHasBegunToRead) {
   const Connection one = open(seenFiles());
   run(one, "CREATE TABLE t (x)");
   seen = {};
   run(one, "SELECT * FROM t");
-  EXPECT_EQ(seen, (std::vector<std::string>{"reads", "looks for a log"}));
+  EXPECT_EQ(seen, (std::vector<std::string>{"reads", "compares the count of writes", "looks for a log"}));
 }
 
 TEST_F(InsideSqlite, LeavesTheWritersLockOfALogBehindEachTransactionAlsoOneThatIsUndone) {
