@@ -198,23 +198,24 @@ HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
   return made.copyTo(filter);
 }
 
+// What becomes of selected rows that others have replaced. Who asks for the data alone, as who adds rows to it, uses none.
+enum class LostRows { refused, taken, ignored };
+HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded);
+
 template <class Kind>
 HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilter** filter) {
   if (!value || !object) return E_POINTER;
   *object = nullptr;
   if (filter) *filter = nullptr;
   DecodedValue decoded;
-  RETURN_IF_FAILED(decodeValue(value, decoded));
+  RETURN_IF_FAILED(decode(value, filter ? LostRows::refused : LostRows::ignored, decoded));
   const auto found = query<Kind>(decoded.shown());
   if (!found) return reportError(E_FAIL, L"'" + textOf(value).str() + L"' is no " + what + L".");
   RETURN_IF_FAILED(answerFilter(decoded, filter));
   return found.copyTo(object);
 }
 
-}  // namespace
-
-enum class LostRows { refused, taken };
-static HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
+HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
   if (!value) return E_POINTER;
@@ -256,10 +257,10 @@ static HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decode
   }
   RETURN_IF_FAILED(answer([&] {
     if (lostRows == LostRows::refused) refuseReplaced(decoded.ids.get());
-    if (layer && decoded.ids) takeKnown(rowsOf(layer.get()).ids, decoded);
+    if (layer && decoded.ids && lostRows != LostRows::ignored) takeKnown(rowsOf(layer.get()).ids, decoded);
     if (decoded.data) takeJoin(layer.get(), decoded);
   }));
-  if (isReplaced(decoded.data.get()))
+  if (isReplaced(decoded.data.get(), lostRows == LostRows::ignored))
     return openDatasetAt(Place::of(decoded.data.get()).path(), decoded.data);
   if (decoded.data) return S_OK;
   if (name.EndsWithNoCase(L".lyr"))
@@ -267,6 +268,8 @@ static HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decode
   if (data) return openElement(data.get(), decoded.data);
   return openDatasetAt(fullCatalogPath(name, currentWorkspace()), decoded.data);
 }
+
+}  // namespace
 
 HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
   return decode(element, LostRows::refused, decoded);
@@ -312,7 +315,8 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
     return answer([&] { return query<IStandaloneTable>(layerAsMeant(value)).copyTo(table); });
   if (const auto known = knownTable(textOf(value), placeKnownTo(value))) return known.copyTo(table);
   ComPtr<ITable> rows;
-  RETURN_IF_FAILED(DecodeTableView(value, rows.out(), nullptr));
+  ComPtr<IQueryFilter> shown;  // who asks for the rows is told when they are lost
+  RETURN_IF_FAILED(DecodeTableView(value, rows.out(), shown.out()));
   const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
   if (!made) return E_FAIL;
   RETURN_IF_FAILED(made->putref_Table(rows.get()));

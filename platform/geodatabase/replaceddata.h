@@ -17,7 +17,8 @@ struct ISelectionSet;
 struct ITable;
 
 // Whether new data lies where this open table was found, or none. Who opens its place gets what is there.
-bool isReplaced(IUnknown* table);
+// A server is trusted for a moment, and asked anew for `byNow`.
+bool isReplaced(IUnknown* table, bool byNow = false);
 // The table in which these rows were selected, if it is replaced; else null.
 ComPtr<ITable> replacedTableOf(IFIDSet* rows);
 

@@ -36,7 +36,8 @@ struct IGPUtilities : IUnknown {
   virtual HRESULT ValidateParameter(IGPParameter* parameter, IUnknown* element, VARIANT_BOOL input,
                                     IGPEnvironmentManager* environments, IGPMessage* message) = 0;
 
-  // Opened datasets behind a value; the filter carries its where clause and selection, or is null.
+  // Opened datasets behind a value; the filter carries its where clause and selection, or is null. Who passes null for it, as who
+  // only adds rows, gets the data also where selected rows are gone.
   virtual HRESULT DecodeFeatureLayer(IGPValue* value, IFeatureClass** classes, IQueryFilter** filter) = 0;
   virtual HRESULT DecodeTableView(IGPValue* value, ITable** table, IQueryFilter** filter) = 0;
   virtual HRESULT DecodeLayer(IGPValue* value, ILayer** layer) = 0;

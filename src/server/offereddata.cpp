@@ -182,8 +182,9 @@ ComPtr<IGPValue> OfferedData::forTool(const ComPtr<IGPValue>& own, IGPValue* sen
   requireHarmless(wanted.where.str());
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ITable> table;
+  ComPtr<IQueryFilter> shown;  // who asks for the rows is told when they are lost
   ComPtr<IDETable> element;
-  check(utilities->DecodeTableView(own.get(), table.out(), nullptr));
+  check(utilities->DecodeTableView(own.get(), table.out(), shown.out()));
   check(utilities->DecodeDETable(own.get(), element.out()));
   const String name = textOf(own.get());
   // A view has no joins: such a layer stays the server's.

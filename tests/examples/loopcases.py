@@ -283,12 +283,15 @@ def delivered(place, other):
         data = place.make("delivered")
         tovask.SelectByLocation_sample(data, "INTERSECT", "africa.gpkg/countries")
         write(data, *DELIVERY)
+        with tovask.InsertCursor("delivered") as rows:  # who adds rows uses none that are selected
+            rows.InsertRow(rows.NewRow())
+        tovask.Append_sample("delivery.gdb/all", "delivered")
         try:
             found = use_deletion("delivered", None)
         except tovask.ExecuteError as refusal:
             found = REFUSED if REFUSED in str(refusal) else str(refusal)
         tovask.ClearSelection_management("delivered")
-        if found != expected or count(data) != ROWS:
+        if found != expected or count(data) != 2 * ROWS + 1:
             print(place.name, write.__name__, "left", count(data), "rows:", found)
 
 

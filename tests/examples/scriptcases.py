@@ -704,6 +704,24 @@ def fresh_templates():
         shutil.copy("template", "city.gdb/geodatabase.gpkg")
 
 
+def templates_filled_by_name():
+    """Rows of the last run are selected under the name, and new ones are added all the same, which may look like those."""
+    cities, countries = os.path.abspath(CITIES), os.path.abspath(COUNTRIES)
+    os.mkdir("template")
+    tovask.CreateFileGDB_management(".", "template")
+    for template, place in ("template.gdb/lots", "city.gdb"), ("template/lots.shp", "shapes"):
+        tovask.env.workspace = ""
+        tovask.CopyFeatures_sample(cities, template, "population < 0")
+        tovask.env.workspace = place
+        for _ in range(2):
+            shutil.copytree(os.path.dirname(template), place, dirs_exist_ok=True)
+            tovask.Append_sample(cities, "lots")
+            inserting("lots").release()
+            print(attempt(count_all, "lots"))
+            tovask.SelectByLocation_sample("lots", "INTERSECT", countries)
+            print(count_all("lots"))
+
+
 def filled_again():
     """A cell that begins with fresh data leaves its cursor to the next run, which has put other data in the place."""
     def fill(begin):

@@ -155,6 +155,13 @@ constexpr Case kCases[] = {
      "'work.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
      "401\n"},
     {"fresh_templates", "400\n400\n400\n"},
+    {"templates_filled_by_name",
+     "401\n377\n"
+     "refused: The data of 'lots' was written anew since rows of it were selected. Select them again.\n"
+     "377\n"
+     "401\n377\n"
+     "refused: The data of 'lots.shp' was written anew since rows of it were selected. Select them again.\n"
+     "377\n"},
     {"lost_rows",
      "'gone.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"
      "'new.gpkg' was moved or replaced while it was written to. Do again what was not kept before.\n"

@@ -317,6 +317,27 @@ TEST_F(Selections, MeanNoRowsOfOtherDataWhereTheirsIsGone) {
   }
 }
 
+// A disk is away for a moment, while a dialog looks at the layer that it was given.
+TEST_F(Selections, ComeBackWithTheirData) {
+  openWorkspace();
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(open(L"all")).get()));
+  EXPECT_OK(query<ILayer>(layer)->put_Name(L"chosen"));
+  EXPECT_OK(query<ILayerSelection>(layer)->SelectFeatures(where(L"NUM > 3").get(), qiroSelectionResultNew,
+                                                          VARIANT_FALSE));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(layer).get()));
+  ComPtr<IGPValue> value;
+  ComPtr<IFeatureClass> data;
+  ASSERT_OK(dataTypeByName(L"GPFeatureLayer")->CreateValue(L"chosen", value.out()));
+  std::filesystem::rename(file(), file() + ".away");
+  EXPECT_TRUE(FAILED(utilities->DecodeFeatureLayer(value.get(), data.out(), nullptr)));
+  std::filesystem::rename(file() + ".away", file());
+  call(L"CopyFeatures_sample", {L"chosen", L"in_memory/copied"});
+  EXPECT_EQ(rows(L"in_memory/copied"), 2);
+  EXPECT_OK(utilities->RemoveLayer(L"chosen"));
+}
+
 // Each night a copy of the same template is filled, and put in the place of yesterday's.
 TEST_F(Selections, MeanNoRowsOfAnotherFileOfTheSameTemplate) {
   call(L"CopyFeatures_sample", {path(L"all").c_str(), path(L"lots").c_str()});

@@ -353,6 +353,26 @@ TEST_F(ClientInput, NamesWhatIsOfferedByItsPathItsChoiceAndItsLayer) {
   utilities->RemoveLayer(L"town");
 }
 
+// Its tool would get all rows of the new table, or those that have the old ids.
+TEST_F(ClientInput, RefusesAnOfferedLayerWhoseSelectedRowsAreGone) {
+  const auto town = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IFeatureClass> points;
+  features->OpenFeatureClass(L"offered", points.out());
+  town->putref_FeatureClass(points.get()), query<ILayer>(town)->put_Name(L"town");
+  ASSERT_OK(query<ILayerSelection>(town)->SelectFeatures(where(L"NUM > 0").get(), qiroSelectionResultNew,
+                                                         VARIANT_FALSE));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  utilities->AddLayer(query<ILayer>(town).get());
+  const std::string write = "ogr2ogr -update -overwrite " + file() + " " + file() + " secret -nln offered";
+  ASSERT_EQ(std::system(write.c_str()), 0);
+  for (const auto& sent : {test::valueOf(L"GPString", L"town"),
+                           layer(CLSID_GPFeatureLayer, L"town", element(L"offered"), L"NUM < 2")}) {
+    EXPECT_TRUE(FAILED(send(typeOf(L"GPFeatureLayer"), sent)));
+    EXPECT_NE(pendingError().find("written anew since rows of it were selected"), std::string::npos);
+  }
+  utilities->RemoveLayer(L"town");
+}
+
 TEST_F(ClientInput, KeepsTheJoinsOfAnOfferedLayer) {
   const auto town = create<IFeatureLayer>(CLSID_FeatureLayer);
   const auto notes = createPoints(L"notes", kOffered), other = createPoints(L"other", kOffered);

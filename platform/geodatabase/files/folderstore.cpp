@@ -385,9 +385,14 @@ class ShapefileFolder final : public FolderStore {
       return std::make_shared<ShapefileTable>(base(dataset.name), dataset.name, RandomFile::Mode::read);
     const std::wstring place = baseOfData(base(dataset.name));
     const std::lock_guard lock(mutex_);
-    std::weak_ptr<ShapefileTable>& known = open_[place];
-    if (auto table = known.lock(); table && table->isInPlace()) return table;
+    auto& [known, replaced] = open_[place];
+    if (const auto table = known.lock()) {
+      if (table->isInPlace()) return table;
+      replaced.push_back(table);
+    }
+    std::erase_if(replaced, [](const auto& table) { return table.expired(); });
     auto table = std::make_shared<ShapefileTable>(place, dataset.name, RandomFile::Mode::write);
+    table->follow(replaced);
     known = table;
     return table;
   }
@@ -426,7 +431,7 @@ class ShapefileFolder final : public FolderStore {
 
   std::shared_ptr<ShapefileTable> openedTable(const std::wstring& base) const {  // with the mutex held
     const auto open = open_.find(baseOfData(base));
-    return open == open_.end() ? nullptr : open->second.lock();
+    return open == open_.end() ? nullptr : open->second.table.lock();
   }
 
   std::optional<DatasetInfo> findExactly(std::wstring_view name) override {
@@ -538,7 +543,11 @@ class ShapefileFolder final : public FolderStore {
   }
 
   std::mutex mutex_;
-  std::map<std::wstring, std::weak_ptr<ShapefileTable>> open_;  // by where their rows lie
+  struct Opened {
+    std::weak_ptr<ShapefileTable> table;
+    std::vector<std::weak_ptr<ShapefileTable>> replaced;  // by others, who have put new files there
+  };
+  std::map<std::wstring, Opened> open_;  // by where their rows lie
 };
 
 class TextFolder final : public FolderStore {

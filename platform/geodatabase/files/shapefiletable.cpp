@@ -311,7 +311,8 @@ std::optional<std::int64_t> ShapefileTable::lastRow() { return std::int64_t{cand
 
 bool ShapefileTable::hasOwnRows() const {
   return parts_.attributes->isInPlace() &&
-         (changing_ || knownRecords_.areIn(records()) || (mark_ != 0 && parts_.attributes->mark() == mark_));
+         (changing_ || (!mayBeLookalikes_ && knownRecords_.areIn(records())) ||
+          (mark_ != 0 && parts_.attributes->mark() == mark_));
 }
 
 void ShapefileTable::learnRows() {
@@ -324,6 +325,8 @@ void ShapefileTable::learnRows() {
 // Before its first change.
 void ShapefileTable::markRows() {
   if (std::exchange(isMarked_, true)) return;
+  for (const auto& each : std::exchange(replaced_, {}))
+    if (const auto table = each.lock()) table->mayBeLookalikes_ = true;
   learnRows();
   while (mark_ == 0) mark_ = std::random_device()();
   if (parts_.attributes->mark() != mark_) parts_.attributes->putMark(mark_);

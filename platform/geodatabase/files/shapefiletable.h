@@ -5,6 +5,7 @@
 // Threads may share a table: readers have windows of their own, changes wait for each other.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 
@@ -42,6 +43,9 @@ class ShapefileTable final : public TableStore,
   void removed() { removed_ = true; }
   // Its files wait aside for a run of another machine. `refuse` is called before the first change, and throws.
   void letWait(std::function<void()> refuse) { refuseChange_ = std::move(refuse); }
+  // Tables that are still open, in whose place others have put these files. Rows that are added here may look like theirs: from the
+  // first change on they know theirs by the mark alone.
+  void follow(std::vector<std::weak_ptr<ShapefileTable>> replaced) { replaced_ = std::move(replaced); }
   // The same for as long as a caller wants it, who changes fields or rows meanwhile.
   void lockSchema(bool exclusive);
   void renamed(const std::wstring& base, const std::wstring& name);
@@ -120,6 +124,8 @@ class ShapefileTable final : public TableStore,
   bool keepsPositions_ = false;
   std::uint64_t mark_ = 0;  // that the file has, or gets when somebody changes it
   bool isMarked_ = false;
+  std::vector<std::weak_ptr<ShapefileTable>> replaced_;
+  std::atomic<bool> mayBeLookalikes_ = false;
   bool changing_ = false;
   std::function<void()> refuseChange_;
   std::uint64_t rowsOfOthers_ = 0;

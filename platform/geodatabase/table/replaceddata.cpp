@@ -10,6 +10,7 @@
 #include "platform/geodatabase/store/recognisedtable.h"
 #include "platform/geodatabase/store/replacedtable.h"
 #include "platform/geodatabase/store/tablestates.h"
+#include "platform/geodatabase/table/owndeletions.h"
 #include "platform/geodatabase/table/selectionobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 
@@ -113,12 +114,13 @@ void letGoOfSets(ITable* table, IName* name, const RecognisesTable& recognises) 
   SelectedTable::letGo(query<IUnknown>(table).get(), name, recognises);
 }
 
-bool isReplaced(IUnknown* data) {
+bool isReplaced(IUnknown* data, bool byNow) {
   if (query<ILostTable>(data)) return true;
   const auto held = query<ITable>(data);
   auto* const table = dynamic_cast<TableObject*>(held.get());
   if (!table) return false;
   try {
+    if (byNow) fillingNowOf(*table);
     if (!table->store().isInPlace() || Replacement::isAside(table->info()->name)) return true;
     const store::WorkspaceStore& workspace = table->workspace().store();
     return !workspace.server() && !workspace.isInPlace();

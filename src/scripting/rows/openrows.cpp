@@ -147,7 +147,9 @@ class Opening {
   // The table behind the value; of features also what their shapes are like.
   HRESULT decodeValue(IGPEnvironmentManager* environments) {
     IGPValue* const value = query_.value.get();
-    if (SUCCEEDED(utilities_->DecodeFeatureLayer(value, features_.out(), filter_.out())) && features_) {
+    // New rows have nothing to do with those that are selected.
+    IQueryFilter** const chosen = kind_.purpose == RowPurpose::insert ? nullptr : filter_.out();
+    if (SUCCEEDED(utilities_->DecodeFeatureLayer(value, features_.out(), chosen)) && features_) {
       table_ = query<ITable>(features_);
       if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FieldInfo(kind_.fieldInfo.out());
       features_->get_ShapeType(&kind_.geometryType);
@@ -158,7 +160,7 @@ class Opening {
       const auto dataset = query<IGeoDataset>(features_);
       if (dataset && !query_.reference) dataset->get_SpatialReference(kind_.reference.out());
     } else {
-      RETURN_IF_FAILED(utilities_->DecodeTableView(value, table_.out(), filter_.out()));
+      RETURN_IF_FAILED(utilities_->DecodeTableView(value, table_.out(), chosen));
       takeErrorText();  // that it has no features
       if (const auto view = query<IGPTableView>(value)) view->get_FieldInfo(kind_.fieldInfo.out());
     }
@@ -167,7 +169,7 @@ class Opening {
     if (kind_.purpose != RowPurpose::search) {
       if (query<IRelQueryTable>(table_)) {
         joined_ = JoinedRows{table_, filter_};
-        RETURN_IF_FAILED(joined_->choose(filter_));
+        if (chosen) RETURN_IF_FAILED(joined_->choose(filter_));
         RETURN_IF_FAILED(table_->get_Fields(kind_.joined.out()));
         table_ = tablesIn(table_).front();
       }

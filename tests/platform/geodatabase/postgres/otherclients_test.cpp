@@ -3,6 +3,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/transaction.h"
@@ -736,6 +737,8 @@ TEST_F(OtherClientsOnServer, NamesThatOthersGiveAreFound) {
   const auto anew = open(L"t");
   ASSERT_TRUE(anew);
   EXPECT_EQ(valuesOf(anew.get(), L"new"), "5");
+  ASSERT_EQ(ask("DROP TABLE t; CREATE TABLE t (id serial PRIMARY KEY, new int)"), "");
+  EXPECT_TRUE(isReplaced(query<IUnknown>(anew).get(), true)) << "who adds rows asks at once";
 }
 
 }  // namespace
