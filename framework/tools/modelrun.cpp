@@ -152,7 +152,7 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
   forEachValue(values, false, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
     if (const auto lost = withLostRows(value.get()))
       check(GPFunctionBase::PackGPValue(lost.get(), &parameter));
-    if (whole_.makesOnlyNew_) noteSources(value.get());
+    if (whole_.makesOnlyNew_) noteSources(meantValue(&parameter, value.get(), settings).get());
   });
   reads_->follow(values);
   hold(values, later, settings);
@@ -235,7 +235,8 @@ void ModelRun::hold(IArray* values, Steps later, IGPEnvironmentManager* settings
   forEachValue(values, true, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
     const String path = textOf(value.get()), name = FileSystemPath(path).GetFile();
     if (name.IsEmpty() || !query<IDataElement>(value)) return;
-    const Place place = Place::at(textOf(meantValue(&parameter, value.get(), settings).get()), L"");
+    const auto meant = meantValue(&parameter, value.get(), settings);
+    const Place place = Place::at(textOf(meant.get()), L"", kindOfElement(meant.get()));
     if (told(&parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived) noteMade(place);
     const auto isThere = [&](IGPValue* read) {
       const auto own = named(read, settings);

@@ -39,6 +39,7 @@
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/helpedoutputs.h"
+#include "qiro/toolbase/namingrun.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "qiro/toolbase/servicestatus.h"
 
@@ -198,7 +199,10 @@ void takeTransformations(Surroundings& surroundings, IGPEnvironmentManager* envi
 HRESULT prepare(IGPTool* tool, IArray* parameters, IGPEnvironmentManager* environments,
                 IGPMessages* messages) {
   RETURN_IF_FAILED(takeAsMeant(parameters, environments));
-  RETURN_IF_FAILED(validate(tool, parameters, environments, messages));
+  {
+    const NamingRun naming;
+    RETURN_IF_FAILED(validate(tool, parameters, environments, messages));
+  }
   return keepRowsOfCursors();
 }
 

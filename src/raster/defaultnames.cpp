@@ -7,6 +7,7 @@
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/namingrun.h"
 #include "qiro/toolbase/outputnames.h"
 #include "src/raster/values.h"
 
@@ -233,7 +234,9 @@ HRESULT GPRasterFuncBase::UpdateDefaultOutputName2(std::int32_t index, IArray* v
   OutputNaming naming(*this, index, *extra, *value, input);
   RETURN_IF_FAILED(naming.choosePlace(values, parameters, workspace, defaultExtension));
   naming.chooseStem();
-  return naming.takeFirstFree(output, current, parameters, environments);
+  RETURN_IF_FAILED(naming.takeFirstFree(output, current, parameters, environments));
+  // A variable with a name keeps it: that may be the user's.
+  return !hasName && NamingRun::isOn() ? GPFunctionBase::PackGPValue(value.get(), parameters, index) : S_OK;
 }
 
 }  // namespace qiro

@@ -647,9 +647,21 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
          return std::vector{make(made), copying(path(L"sites"), path(L"places")), reading(made, kept)};
        },
        none, true},
+      {"the same, with a setting in the path that was read",
+       [&] {
+         return std::vector{copying(L"%scratchWorkspace%/places", valued(made), nullptr),
+                            copying(path(L"sites"), path(L"places")), reading(made, kept)};
+       },
+       none, true},
       {"the output of the last run is written over",
        [&] {
          return std::vector{make(made), reading(made, path(L"sites").c_str())};
+       },
+       none, false},
+      {"the output of the last run is written over, which is named without its ending",
+       [&] {
+         writeAnew(folder.file(L"sites.shp"));
+         return std::vector{make(made), reading(made, folder.file(L"sites").c_str())};
        },
        none, false},
       {"a script has read it",
@@ -788,12 +800,15 @@ TEST_P(ModelRuns, LeaveNoMoreEachNight) {
   createPoints(L"sites", 3);
   closeWorkspace();
   const auto finder = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
-  ComPtr<IGPTool> select, intersect;
+  ComPtr<IGPTool> select, intersect, slope;
   ASSERT_OK(finder->FindTool(L"SelectByLocation_sample", select.out()));
   ASSERT_OK(finder->FindTool(L"Intersect_sample", intersect.out()));
+  ASSERT_OK(finder->FindTool(L"Slope_raster", slope.out()));
   const auto layer = variableOf(L"layer", L"GPFeatureLayer"), copy = variableOf(L"copy", L"DEFeatureClass"),
              chosen = variableOf(L"chosen", L"GPFeatureLayer"),
-             shared = variableOf(L"shared", L"DEFeatureClass");
+             shared = variableOf(L"shared", L"DEFeatureClass"),
+             steep = variableOf(L"steep", L"DERasterDataset");
+  const auto elevation = valueOf(L"GPRasterLayer", sampleData("elevation.tif").wstring().c_str());
   const auto valued = [](const ComPtr<IGPVariable>& variable) { return query<IGPValue>(variable); };
   const auto layerOf = [&](const wchar_t* name) { return valueOf(L"GPFeatureLayer", path(name).c_str()); };
   const auto reading = [&](const ComPtr<IGPVariable>& from, const ComPtr<IGPValue>& to) {
@@ -807,13 +822,23 @@ TEST_P(ModelRuns, LeaveNoMoreEachNight) {
                            {L"selecting_features", layerOf(L"sites")},
                            {L"out_layer", valued(to)}});
   };
+  const auto steepen = stepOf(slope, {{L"in_raster", elevation}, {L"out_raster", valued(steep)}});
+  // While a model is made its steps are tested one by one: they would all propose one name.
+  ComPtr<IGPMessages> told;
+  ComPtr<IGPValue> proposed;
+  EXPECT_OK(query<IMdProcessElement>(steepen)->Validate(
+      VARIANT_TRUE, create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager).get(), told.out()));
+  EXPECT_OK(steep->get_Value(proposed.out()));
+  EXPECT_EQ(textOf(proposed.get()), L"");
   const auto chain = modelOf(
       L"Chain", create<IArray>(CLSID_Array),
       {selecting(layerOf(L"places"), layer), reading(layer, valued(copy)), selecting(valued(copy), chosen),
        stepOf(intersect, {{L"in_features", valued(chosen)},
                           {L"overlay_features", layerOf(L"sites")},
                           {L"out_features", valued(shared)}}),
-       reading(shared, valueOf(L"DEFeatureClass", L"in_memory/kept"))});
+       reading(shared, valueOf(L"DEFeatureClass", L"in_memory/kept")), steepen,
+       stepOf(slope, {{L"in_raster", valued(steep)},
+                      {L"out_raster", valueOf(L"DERasterDataset", L"in_memory/steeper")}})});
   const auto datasetsIn = [this](const std::wstring& place) {
     return place == path() ? ask("SELECT table_name FROM gpkg_contents ORDER BY 1")
                            : answerOf("ls " + narrow(place));

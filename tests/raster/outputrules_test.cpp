@@ -2,6 +2,7 @@
 // to a parameter.
 #include <fstream>
 
+#include "qiro/toolbase/namingrun.h"
 #include "tests/raster/probe.h"
 
 namespace qiro::test {
@@ -84,6 +85,27 @@ TEST_F(OutputRules, ProposalsAreAccepted) {
     EXPECT_EQ(tool->ValidateDEExtension(1, parameters.get(), parameters.get(), 0, found.get()), S_OK)
         << narrow(summaryOf(found.get(), 0).view());
     EXPECT_EQ(shownBy(parameters, 1), narrow(path(proposed)));
+  }
+}
+
+// A variable hands out copies, and does not say who has named what it holds. Outside of runs it keeps none.
+TEST_F(OutputRules, ProposalsAreForVariablesWithoutAName) {
+  const auto tool = toolFor(L"DERasterDataset");
+  const struct {
+    bool runs;
+    std::string given, expected;
+  } cases[] = {
+      {false, "", ""}, {true, "", file("Slope_dem1.tif")}, {true, file("steep.tif"), file("steep.tif")}};
+  for (const auto& each : cases) {
+    const auto variable = create<IGPVariable>(CLSID_GPVariable);
+    variable->putref_Value(valueOf(L"DERasterDataset", fromUtf8(each.given).c_str()).get());
+    const auto parameters = arrayOf<IGPParameter>(
+        {parameterOf(L"in", L"GPGSXGeoData", valueAt(CLSID_DERasterDataset, folder.file(L"dem.tif"))),
+         parameterOf(L"out", L"DERasterDataset", query<IGPValue>(variable))});
+    const auto naming = each.runs ? std::make_unique<NamingRun>() : nullptr;
+    EXPECT_OK(tool->UpdateDefaultOutputName(1, parameters.get(), parameters.get(), BString(),
+                                            environments().get()));
+    EXPECT_EQ(shownBy(parameters, 1), each.expected);
   }
 }
 
