@@ -131,8 +131,11 @@ class ParameterTest {
     if (const auto table = query<IGPValueTableType>(type)) return testTable(*table, type, domain, value);
     if (!acceptsValue(type, value)) return refuseType(type, value);
     if (isData(type, value)) return testData(type, domain, value);
+    // Mappings and definitions say what new fields are like.
+    const bool namesFields =
+        query<IGPFieldType>(type) && !query<IGPFieldMapping>(value) && !query<IGPFieldsValue>(value);
     const bool choseField = query<IGPCompositeDataType>(type) && query<IGPField>(value);
-    if ((query<IGPFieldType>(type) || choseField) && fieldSource) return testFields(domain, value);
+    if ((namesFields || choseField) && fieldSource) return testFields(domain, value);
     if (!isOutput_ && !fitsDomain(domain, value)) refuseMember(domain, value, textOf(value));
   }
 

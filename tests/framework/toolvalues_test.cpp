@@ -742,6 +742,7 @@ TEST_F(ToolValues, FieldsAreTestedAsTheyAreInTheirTable) {
        L"Field",
        {L"points", L"size"},
        "100/671 The table has no field named size."},
+      {L"GPTableView", L"GPFields", {L"points", L"size size LONG 4 0 0"}, ""},  // of new fields
       {nullptr, nullptr, {L"points NUM"}, ""},
       {nullptr, nullptr, {L"points NUM;points size"}, "100/671 The table has no field named size."},
       {nullptr, nullptr, {L"roads NUM"}, "100/110 roads does not exist or cannot be opened. Check the path."},
