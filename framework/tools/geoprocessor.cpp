@@ -81,10 +81,11 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
   HRESULT FindTool(const wchar_t* name, IGPTool** tool) override {
     if (!tool) return E_POINTER;
     *tool = nullptr;
-    for (const auto& toolbox : toolboxes_) {
-      if (const auto found = findTool(name, toolbox.get())) return found.copyTo(tool);
+    for (const auto& toolboxes : {preferredToolboxes(), toolboxes_}) {
+      for (const auto& toolbox : toolboxes)
+        if (const auto found = findTool(name, toolbox.get())) return found.copyTo(tool);
     }
-    if (const auto found = findTool(name, preferred_, factories())) return found.copyTo(tool);
+    if (const auto found = findTool(name, factories())) return found.copyTo(tool);
     if (const String reason = toolboxProblems(); !reason.IsEmpty()) reportError(S_FALSE, reason.view());
     return S_FALSE;
   }
@@ -271,6 +272,16 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     auto all = functionFactories();
     std::erase_if(all, [&](const auto& factory) {
       return std::find(removed_.begin(), removed_.end(), classOf(factory.get())) != removed_.end();
+    });
+    return all;
+  }
+  // Those with the alias that is asked first, of files and of libraries.
+  std::vector<ComPtr<IGPToolbox>> preferredToolboxes() const {
+    if (preferred_.IsEmpty()) return {};
+    auto all = toolboxes_;
+    for (const auto& factory : factories()) all.push_back(toolboxOf(factory.get()));
+    std::erase_if(all, [&](const auto& toolbox) {
+      return told(toolbox, &IGPToolbox::get_Alias).CompareNoCase(preferred_) != 0;
     });
     return all;
   }

@@ -1,6 +1,5 @@
 #include "framework/tools/toolboxes.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -175,11 +174,7 @@ String toolboxProblems() {
   return Problems::all();
 }
 
-ComPtr<IGPTool> findTool(const String& name, const String& preferred, FunctionFactories factories) {
-  std::stable_partition(factories.begin(), factories.end(), [&](const auto& factory) {
-    return !preferred.IsEmpty() &&
-           told(factory, &IGPFunctionFactory::get_Alias).CompareNoCase(preferred) == 0;
-  });
+ComPtr<IGPTool> findTool(const String& name, const FunctionFactories& factories) {
   const ToolName split = splitName(name);
   for (const auto& factory : factories) {
     if (told(factory, &IGPFunctionFactory::get_Alias).CompareNoCase(split.toolbox) != 0) continue;

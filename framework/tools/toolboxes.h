@@ -21,10 +21,8 @@ String userLibraryOf(IGPFunctionFactory* factory);
 // Why a tool may be missing: what is said of toolboxes that cannot be loaded. Empty when all are.
 String toolboxProblems();
 
-// By name: "CountFeatures", "CountFeatures_sample" or "sample.CountFeatures". `preferred` is the alias
-// of the toolbox that is asked first. Null when no toolbox has it.
-ComPtr<IGPTool> findTool(const String& name, const String& preferred,
-                         FunctionFactories factories = functionFactories());
+// By name: "CountFeatures", "CountFeatures_sample" or "sample.CountFeatures". Null when no toolbox has it.
+ComPtr<IGPTool> findTool(const String& name, const FunctionFactories& factories = functionFactories());
 
 // The same in one toolbox of any kind: its tools go by their own names and by its alias.
 ComPtr<IGPTool> findTool(const String& name, IGPToolbox* toolbox);

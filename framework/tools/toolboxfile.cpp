@@ -316,7 +316,7 @@ ComPtr<IGPTool> findTool(const ToolReference& reference) {
   ComPtr<IGPTool> tool;
   if (!reference.toolbox.IsEmpty() && FileExists(reference.toolbox.view()))
     check(openToolboxFile(reference.toolbox)->OpenTool(reference.name, tool.out()));
-  return tool || reference.installed.IsEmpty() ? tool : findTool(reference.installed, L"");
+  return tool || reference.installed.IsEmpty() ? tool : findTool(reference.installed);
 }
 
 ComPtr<IGPTool> missingTool(const ToolReference& reference) {

@@ -95,7 +95,7 @@ class ToolLink final : public Object<FileTool> {
     const std::wstring name = L"'" + tool_.name.str() + L"'";
     if (tool_.kind != qiroGPToolKindFunction)
       throw Failure{E_NOTIMPL, L"The tool " + name + L" was made by a newer release."};
-    const auto tool = findTool(tool_.installed, L"");
+    const auto tool = findTool(tool_.installed);
     if (!tool && !toolbox_)
       throw Failure{E_FAIL, L"There is no tool " + name + L" here." + missingToolbox(tool_.installed).str()};
     if (!tool)
@@ -108,7 +108,7 @@ class ToolLink final : public Object<FileTool> {
     return tool;
   }
   HRESULT ownOr(const String& own, HRESULT (IGPTool::*others)(BSTR*), BSTR* text) const {
-    const auto tool = own.IsEmpty() ? findTool(tool_.installed, L"") : nullptr;
+    const auto tool = own.IsEmpty() ? findTool(tool_.installed) : nullptr;
     return tool ? (tool.get()->*others)(text) : answerText(own.view(), text);
   }
 

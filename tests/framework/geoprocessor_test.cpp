@@ -8,6 +8,7 @@
 #include "platform/gp/scriptobject.h"
 #include "platform/os/files.h"
 #include "platform/server/environment.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/gpscriptbase.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/geodatabase.h"
@@ -350,6 +351,34 @@ TEST_F(Geoprocessing, RemovesToolboxesByTheirFiles) {
   ASSERT_OK(main->AddToolboxFile(file.c_str()));
   EXPECT_OK(main->RemoveToolbox(file.c_str()));
   EXPECT_TRUE(FAILED(main->RemoveToolbox(file.c_str()))) << "it is gone";
+}
+
+// Three toolbox files and a library have tools of one name, and one of the files has no alias.
+TEST_F(Geoprocessing, FindsAToolInTheCurrentToolboxFirst) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  ComPtr<IWorkspace> toolboxes;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  for (const wchar_t* const alias : {L"", L"one", L"two"}) {
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IGPTool> tool;
+    const std::wstring name = std::wstring(L"Tools") + alias;
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(name.c_str(), alias, toolbox.out()));
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Probe", L"", L"", L"", nullptr, tool.out()));
+    ASSERT_OK(main->AddToolbox(toolbox.get()));
+  }
+  const struct {
+    const wchar_t *current, *name;
+    const char* found;
+  } cases[] = {{L"", L"Probe", ""},         {L"two", L"Probe", "two"},       {L"two", L"Probe_one", "one"},
+               {L"two", L"Echo", "probes"}, {L"probes", L"Probe", "probes"}, {L"nothing", L"Probe", ""}};
+  for (const auto& [current, name, found] : cases) {
+    ComPtr<IGPTool> tool;
+    ASSERT_OK(main->put_Toolbox(current));
+    ASSERT_OK(main->FindTool(name, tool.out()));
+    const String alias = told(told(tool, &IGPTool::get_Toolbox), &IGPToolbox::get_Alias);
+    EXPECT_EQ(test::narrow(alias.view()), found) << test::narrow(current);
+  }
 }
 
 // Settings survive in a file, but for the password.
