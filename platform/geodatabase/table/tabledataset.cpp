@@ -181,6 +181,10 @@ HRESULT TableObject::GetCurrentSchemaLocks(IEnumSchemaLockInfo** locks) {
   return answer([&] { return currentSchemaLocks(workspace_->store(), info()->name, locks); });
 }
 
+HRESULT TableObject::get_StorageKind(qiroGeometryStorage* kind) {
+  return answerValue(workspace_->store().server() ? qiroStoragePostGIS : qiroStorageWKB, kind);
+}
+
 HRESULT TableObject::CanEdit(VARIANT_BOOL* can) {
   return answerBool(workspace_->store().canWrite() && !(part() && part()->isReadOnly()), can);
 }

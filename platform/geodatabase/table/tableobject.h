@@ -160,7 +160,7 @@ class TableObject final
   HRESULT get_StorageSpatialReferenceID(std::int32_t* id) override {
     return answer([&] { return answerValue(info()->shapeReference, id); });
   }
-  HRESULT get_StorageKind(qiroGeometryStorage* kind) override { return answerValue(qiroStorageWKB, kind); }
+  HRESULT get_StorageKind(qiroGeometryStorage* kind) override;
 
   // ITableAttachments
   HRESULT get_HasAttachments(VARIANT_BOOL* has) override;

@@ -23,7 +23,10 @@ TEST_F(ColumnTypesOnServer, DomainsOfDomainsAreWhatLiesBehindThem) {
           "'SRID=4326;POINT(9 48)')"),
       "");
   const auto table = open(L"t");
-  ASSERT_TRUE(query<IFeatureClass>(table));
+  qiroGeometryStorage storage{};
+  ASSERT_TRUE(query<IGeometryStorage>(table));
+  ASSERT_OK(query<IGeometryStorage>(table)->get_StorageKind(&storage));
+  EXPECT_EQ(storage, qiroStoragePostGIS);
   EXPECT_EQ(valuesOf(table.get(), L"cost", where(L"cost = 3 AND town = 'Ulm'").get()), "3");
   ComPtr<IFields> fields;
   ComPtr<IField> field;
