@@ -105,6 +105,8 @@ HRESULT GPRasterFuncBase::ValidateDEExtension(std::int32_t index, IArray* values
   UnpackGPValue(values, index, nullptr, value.out());
   const auto element = query<IDataElement>(value);
   if (!record || !element) return E_FAIL;
+  // Until a step runs, the variables of its model hand out copies.
+  mayFix = mayFix || m_validatingFromExecute;
   const bool takesFiles = record->dataTypeCLSID && *record->dataTypeCLSID == CLSID_DEFileType;
   if (query<IDEFile>(value) && takesFiles) return checkFileExtension(*record, *element, mayFix, messages);
   if (record->direction == qiroGPParameterDirectionInput) return S_OK;

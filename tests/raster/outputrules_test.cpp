@@ -201,6 +201,7 @@ TEST_F(OutputRules, ExtensionsFollowTheKindOfData) {
     std::wstring at;
     bool mayFix;
     const char *message, *becomes;
+    bool runs = false;
   } cases[] = {
       {CLSID_DEFeatureClass, folder.file(L"roads"), true, "none", "roads.shp"},
       {CLSID_DEFeatureClass, folder.file(L"roads"), false, "100/880", "roads"},
@@ -209,6 +210,7 @@ TEST_F(OutputRules, ExtensionsFollowTheKindOfData) {
       {CLSID_DETable, folder.file(L"my rows"), true, "100/127", "my rows"},
       {CLSID_DETable, folder.file(L"rows"), true, "none", "rows.dbf"},
       {CLSID_DETable, folder.file(L"rows"), false, "100/882", "rows"},
+      {CLSID_DETable, folder.file(L"rows"), false, "none", "rows.dbf", true},
       {CLSID_DETable, folder.file(L"rows.csv"), true, "100/883", "rows.csv"},
       {CLSID_DETable, folder.file(L"rows.DBF"), true, "none", "rows.DBF"},
       {CLSID_DEFile, folder.file(L"notes"), true, "none", "notes.txt"},
@@ -220,6 +222,7 @@ TEST_F(OutputRules, ExtensionsFollowTheKindOfData) {
     const auto element = valueAt(test.kind, test.at);
     const auto tool =
         toolFor(L"DEFile", test.kind == CLSID_DEFile ? &CLSID_DEFileType : nullptr, query<IGPDomain>(files));
+    tool->m_validatingFromExecute = test.runs;
     tool->ValidateDEExtension(1, arrayOf<IGPValue>({nullptr, element}).get(), nullptr, test.mayFix,
                               found.get());
     EXPECT_EQ(narrow(summaryOf(found.get(), 0).view()).substr(0, 7), test.message) << narrow(test.at);
