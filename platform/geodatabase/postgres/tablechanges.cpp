@@ -133,10 +133,15 @@ std::vector<IndexInfo> ServerTable::indexes() {
 }
 
 void ServerTable::addIndex(const IndexInfo& index) {
-  for (const IndexInfo& present : indexes()) {
-    if (equalNoCase(present.name, index.name))
-      throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The index '" + index.name + L"' is there already."};
-  }
+  const std::vector<IndexInfo> present = indexes();
+  const auto isCalledSo = [&](const IndexInfo& each) { return equalNoCase(each.name, index.name); };
+  const auto isOfFields = [&](const IndexInfo& each) {
+    return std::ranges::equal(each.fields, index.fields, equalNoCase);
+  };
+  const bool isNameTaken = std::ranges::any_of(present, isCalledSo);
+  // Where another one has no name either, the server finds one.
+  if (isNameTaken && (!index.name.empty() || std::ranges::any_of(present, isOfFields)))
+    throw Failure{GDB_E_INDEX_ALREADY_EXISTS, L"The index '" + index.name + L"' is there already."};
   changeSchema([&](Connection& connection, const ServerSchema& current) {
     std::string columns;
     bool isSpatial = false;
@@ -153,8 +158,8 @@ void ServerTable::addIndex(const IndexInfo& index) {
     if (isSpatial && index.fields.size() > 1)
       throw Failure{E_INVALIDARG, L"A spatial index is of the shape field alone."};
     connection.run(std::string("CREATE ") + (index.unique ? "UNIQUE " : "") + "INDEX " +
-                   identifier(indexName(current, index.name)) + " ON " + current.name.quoted() +
-                   (isSpatial ? " USING gist" : "") + " (" + columns + ")" +
+                   (isNameTaken ? "" : identifier(indexName(current, index.name))) + " ON " +
+                   current.name.quoted() + (isSpatial ? " USING gist" : "") + " (" + columns + ")" +
                    (index.condition.empty() ? ""
                                             : " WHERE " + sqlOf(parsedCondition(index.condition),
                                                                 ServerDialect(*store_, current))));

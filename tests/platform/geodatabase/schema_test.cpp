@@ -171,7 +171,10 @@ TEST_P(Schema, ChangesFieldsAndIndexes) {
   EXPECT_EQ(at, -1);
   EXPECT_EQ(count(table.get()), 5);
 
-  // The spatial index can go and come back.
+  // The spatial index can go and come back, also where neither it nor another one has a name.
+  index->put_Name(L"");
+  index->putref_Fields(makeFields({makeField(L"HEIGHT", qiroFieldTypeDouble)}).get());
+  ASSERT_OK(table->AddIndex(query<IIndex>(index).get()));
   const auto spatial = indexOf(table.get(), L"Shape");
   ASSERT_TRUE(spatial);
   ASSERT_OK(table->DeleteIndex(spatial.get()));
@@ -179,7 +182,9 @@ TEST_P(Schema, ChangesFieldsAndIndexes) {
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
   filter->putref_Geometry(makeGeometry(Shape::envelope({0.5, 0.5, 2.5, 2.5})).get());
   EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "2 3");
+  query<IIndexEdit>(spatial)->put_Name(L"");
   ASSERT_OK(table->AddIndex(spatial.get()));
+  EXPECT_TRUE(indexOf(table.get(), L"Shape"));
   EXPECT_EQ(valuesOf(table.get(), L"OBJECTID", filter.get()), "2 3");
   if (!onServer) {
     EXPECT_EQ(ask("SELECT rtreecheck('rtree_points_Shape')"), "ok");
