@@ -337,7 +337,9 @@ void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ende
   if (!outer_ || SUCCEEDED(ended))
     for (const auto& value : outputs) whole_.passedOn_.mark(placeBehind(value.get()), [] { return false; });
   if (whole_.makesOnlyNew_ && FAILED(leaveShown())) whole_.makesOnlyNew_ = false;
-  if (!outer_ && makesOnlyNew_ && changed_.areIn(made_)) passedOn_.remove();
+  // Where a step has failed behind one that has written data over, its copies may be the last ones, however that was read.
+  const bool mayGo = FAILED(ended) ? changed_.names().empty() : changed_.areIn(made_);
+  if (!outer_ && makesOnlyNew_ && mayGo) passedOn_.remove();
 }
 
 void ModelRun::giveLastNames(IArray* parameters) {

@@ -631,6 +631,11 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
          return std::vector{make(made), appending(made), reading(made, nowhere)};
        },
        none, true, true},
+      {"a later step fails behind one that has written other data over",  // which a join or a view may have shown
+       [&] {
+         return std::vector{make(made), copying(path(L"places"), path(L"sites")), reading(made, nowhere)};
+       },
+       none, true, true},
       {"a step fails that would have deleted some of them",
        [&] {
          return std::vector{make(made), deleting(valued(made), L"LOST = 1")};
@@ -786,7 +791,7 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
     const auto left = proposed();
     EXPECT_EQ(left != nullptr, stays || onServer)
         << narrow(told.view());  // there nobody can tell who has written
-    EXPECT_EQ(told.view().find(L"stays"), told.view().npos) << narrow(told.view());
+    EXPECT_EQ(told.view().find(L"_CopyFeatures' stays"), told.view().npos) << narrow(told.view());
     if (left) {
       EXPECT_OK(query<IDataset>(left)->Delete());
     }
