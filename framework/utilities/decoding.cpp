@@ -260,8 +260,11 @@ HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
     if (layer && decoded.ids && lostRows != LostRows::ignored) takeKnown(rowsOf(layer.get()).ids, decoded);
     if (decoded.data) takeJoin(layer.get(), decoded);
   }));
-  if (isReplaced(decoded.data.get(), lostRows == LostRows::ignored))
-    return openDatasetAt(Place::of(decoded.data.get()).path(), decoded.data);
+  // First: the next look at a server's table finds it under the name that others have given it since.
+  const bool byNow = lostRows == LostRows::ignored;
+  const Place place = byNow ? Place::of(decoded.data.get()) : Place();
+  if (isReplaced(decoded.data.get(), byNow))
+    return openDatasetAt((place ? place : Place::of(decoded.data.get())).path(), decoded.data);
   if (decoded.data) return S_OK;
   if (name.EndsWithNoCase(L".lyr"))
     return decodeLayerFile(fullCatalogPath(name, currentWorkspace()), decoded);

@@ -471,6 +471,14 @@ TEST_F(ToolRunsOnServer, NamesMeanTheRowsOfWhoIsLoggedIn) {
   ask("DROP OWNED BY " + other + "; DROP ROLE " + other);
 }
 
+// Others have renamed the one in which rows were selected a moment ago, and made a new one.
+TEST_F(ToolRunsOnServer, AddRowsToTheTableThatHasTheNameByNow) {
+  ASSERT_OK(run(L"SelectByLocation_sample", {L"old", L"INTERSECT", L"places"})) << told;
+  ASSERT_EQ(ask("ALTER TABLE old RENAME TO older; CREATE TABLE old (LIKE older INCLUDING ALL)"), "");
+  EXPECT_OK(run(L"Append_sample", {L"places", L"old"})) << told;
+  EXPECT_EQ(rowsIn("old") + " " + rowsIn("older"), "3 5");
+}
+
 // Where names are short "population" may be either of two fields: it takes no values of the other.
 TEST_F(ToolRunsIntoAFile, AFieldWhoseShortNameMayMeanAnotherStaysEmptyAndIsTold) {
   for (const wchar_t* const name : {L"both", L"later"}) {
