@@ -98,7 +98,7 @@ bool isDropped(IGPMultiValue& dropped, const String& name) {
   return false;
 }
 
-std::int32_t findInInfo(BString name, IGPFieldInfo& info) {
+std::int32_t findInInfo(BString name, IFields* fields, IGPFieldInfo& info) {
   const auto seen = [&](std::int32_t entry, std::int32_t answer) {
     VARIANT_BOOL visible = VARIANT_FALSE;
     info.get_Visible(entry, &visible);
@@ -108,6 +108,7 @@ std::int32_t findInInfo(BString name, IGPFieldInfo& info) {
   if ((info.FindByNewName(name, &entry) == S_OK && entry >= 0) ||
       (info.FindByFieldName(name, &entry) == S_OK && entry >= 0)) {
     info.get_SourceFieldIndex(entry, &source);
+    if (source < 0) source = findField(fields, told(&info, &IGPFieldInfo::get_FieldName, entry));
     return seen(entry, source);
   }
   std::int32_t count = 0;
@@ -226,7 +227,7 @@ HRESULT PopulateUnJoinedFields(IGPUtilities* utilities, IDETable* joined, BStrin
 
 std::int32_t FindFieldContaining(BString name, IFields* fields, IGPFieldInfo* fieldInfo) {
   if (!fields) return -1;
-  if (fieldInfo) return findInInfo(name, *fieldInfo);
+  if (fieldInfo) return findInInfo(name, fields, *fieldInfo);
   std::int32_t index = -1;
   if (SUCCEEDED(fields->FindFieldByAliasName(name, &index)) && index >= 0) return index;
   const auto all = fieldsIn(fields);

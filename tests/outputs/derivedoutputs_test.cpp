@@ -246,6 +246,9 @@ TEST_F(DerivedOutputs, FollowFieldsThatAreAddedDroppedAndJoined) {
   ComPtr<IFields> fields;
   joined->get_Fields(fields.out());
   EXPECT_EQ(FindFieldContaining(L"OWNER", fields.get(), nullptr), 4);
+  const auto shown = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  ASSERT_OK(shown->AddField(L"owners.OWNER", L"Who", VARIANT_TRUE, 0));
+  EXPECT_EQ(FindFieldContaining(L"who", fields.get(), shown.get()), 4);
   BString keyword;
   GetFieldType(MapFieldType(L"smallinteger"), keyword.out());
   EXPECT_EQ(keyword, L"SHORT");
