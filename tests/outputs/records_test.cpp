@@ -88,6 +88,21 @@ TEST_F(FieldRecords, PointAtTheFieldsThatAnExistingOutputHas) {
   EXPECT_FALSE(missing);
 }
 
+// They may say only that there is a field.
+TEST_F(FieldRecords, FindTheFieldsOfAToolThatMakesThemItself) {
+  ComPtr<IName> name;
+  ComPtr<ITable> made;
+  for (const wchar_t* const field : {L"STATE", L"POP"}) {
+    records.Add(new FieldMapObject(field, 0, 1, 0, false, false, 0, L"", -1, -1));
+    records[records.GetCount() - 1]->outputFieldName = field;
+  }
+  ASSERT_OK(utilities->MakeTableName(inCity(L"made").c_str(), name.out()));
+  ASSERT_OK(GPFunctionBase::CreateTableFromName(outputs::fieldsOf(towns.get()).get(),
+                                                query<ITableName>(name).get(), made.out(), nullptr, records,
+                                                nullptr));
+  EXPECT_EQ(recordsOf(made.get()), "STATE<0.1 POP<0.1");
+}
+
 // Tables carry their domains: a field knows its domain by name, and the name may be taken elsewhere.
 TEST_F(FieldRecords, GiveTablesTheirOwnDomains) {
   const auto domainWith = [](std::int32_t highest) {

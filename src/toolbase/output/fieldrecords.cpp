@@ -49,12 +49,13 @@ void addNamesWithTables(std::vector<SourceField>& fields, IClass* output) {
 }  // namespace
 
 void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs state) {
-  std::map<std::int32_t, std::size_t> sources;  // by the field that they make; merged ones share it
+  // By the field that they make, which merged ones share: its name counts, too, where a tool makes the records itself.
+  std::map<std::pair<std::int32_t, String>, std::size_t> sources;
   std::vector<SourceField> fields;
   std::vector<std::wstring> missing;
   for (const FieldMapObject* record : records) {
     if (record && record->outputFieldIndex != -1 &&
-        sources.try_emplace(record->outputFieldIndex, fields.size()).second)
+        sources.try_emplace({record->outputFieldIndex, record->outputFieldName}, fields.size()).second)
       fields.push_back(sourceOf(*record, state));
   }
   addNamesWithTables(fields, output);
@@ -62,7 +63,7 @@ void pointAtFields(BaseArray<FieldMapObject*>& records, IClass* output, OutputIs
   const auto places = target ? meantFields(*target, fields) : std::vector<std::int32_t>(fields.size(), -1);
   for (FieldMapObject* record : records) {
     if (!record || record->outputFieldIndex == -1) continue;
-    record->outputFieldIndex = places[sources[record->outputFieldIndex]];
+    record->outputFieldIndex = places[sources[{record->outputFieldIndex, record->outputFieldName}]];
     if (record->outputFieldIndex == -1)
       missing.push_back(L"the field '" + record->sourceFieldName.str() + L"'");
   }
