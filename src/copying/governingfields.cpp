@@ -107,6 +107,26 @@ ComPtr<IGPFieldInfo> rebuilt(ITable* input, IGPFieldInfo& settings) {
   return info;
 }
 
+// Settings that are older than the join in which their fields stand now get the names that these have there.
+void renameForJoin(ITable* input, IGPFieldInfo& info) {
+  const auto list = outputs::fieldsOf(input);
+  const auto fields = outputs::fieldsIn(list);
+  const auto ownNames = namesInFirstTable(input, fields);
+  for (std::size_t place = 0; place < fields.size(); ++place) {
+    const String name = outputs::nameOf(fields[place]), &own = ownNames[place];
+    std::int32_t known = -1;
+    if (own.IsEmpty() || outputs::findField(list.get(), own) >= 0 ||
+        info.FindByFieldName(name, &known) == S_OK)
+      continue;
+    while (info.FindByFieldName(own, &known) == S_OK) {  // several where the field is cut
+      Entry entry = entryOf(info, known);
+      entry.name = name;
+      copyMapping(info, known, info, add(info, entry));
+      check(info.RemoveField(known));
+    }
+  }
+}
+
 void merge(IGPFieldInfo& given, IGPFieldInfo& into) {
   std::int32_t count = 0;
   check(given.get_Count(&count));
@@ -131,8 +151,10 @@ void merge(IGPFieldInfo& given, IGPFieldInfo& into) {
 ComPtr<IGPFieldInfo> governingFields(const FieldInfoSources& sources, ITable* input) {
   if ((sources.appends && sources.given) || !sources.ofInput) return sources.given;
   if (!sources.given) return rebuilt(input, *sources.ofInput);
-  auto merged = cloneOf(sources.ofInput);  // the layer keeps its own
-  if (merged) merge(*sources.given, *merged);
+  const auto given = cloneOf(sources.given), merged = cloneOf(sources.ofInput);  // whose they are keeps them
+  if (!given || !merged) return merged;
+  renameForJoin(input, *given), renameForJoin(input, *merged);
+  merge(*given, *merged);
   return merged;
 }
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
+#include "qiro/copying/copyfeatures.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/outputs/fieldmap.h"
 #include "src/outputs/fieldlists.h"
@@ -196,6 +197,20 @@ TEST_F(JoinedFields, KeepTheirNamesBesideRenamedOnes) {
     EXPECT_EQ(valuesOf(open(L"titled").get(), L"TITLE"), "p0 -");
   }
   gp.put(L"qualifiedFieldNames", false);
+
+  // A tool may say more.
+  const auto more = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  ComPtr<IGPValue> input, output;
+  ComPtr<IFields> made;
+  ASSERT_OK(more->AddField(L"houses.Nr", L"DOOR", VARIANT_TRUE, 0));
+  ASSERT_OK(utilities->FindLayer(L"plots with houses", nullptr, input.out()));
+  ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"told").c_str(), output.out()));
+  ASSERT_OK(GPCopyDeleteFeaturesEx(utilities.get(), input.get(), output.get(), nullptr, false, false,
+                                   qiroCopyToFeatureClass, true, nullptr, more.get(), L"", -1, -1, -1,
+                                   nullptr, create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager).get(),
+                                   nullptr, nullptr, nullptr));
+  ASSERT_OK(open(L"told")->get_Fields(made.out()));
+  EXPECT_EQ(namesOf(made.get()), "OBJECTID Shape TITLE DOOR ");
 }
 
 TEST_F(JoinedFields, AreThoseOfALayerFile) {
