@@ -275,6 +275,14 @@ TEST_P(CopyRows, KeepsGlobalIdsInShapefiles) {
   const std::string ids = valuesOf(query<ITable>(input).get(), L"GID");
   EXPECT_EQ(ids.size(), 3 * 38u + 2);
   EXPECT_EQ(valuesOf(query<ITable>(copied).get(), L"GlobalID"), ids);
+
+  // Also behind rows that had none: then nobody is told that they are lost.
+  createPoints(L"places", 1);
+  const std::wstring older = folder.file(L"older.shp");
+  ASSERT_OK(copy(L"places", older)) << codes();
+  messages->Clear();
+  ASSERT_OK(copy(L"input", older)) << codes();
+  EXPECT_EQ(told(), "");
 }
 
 TEST_P(CopyRows, UndoesATransactionThatIsNotCommitted) {

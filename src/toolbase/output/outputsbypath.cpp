@@ -12,6 +12,7 @@
 #include "platform/text/told.h"
 #include "qiro/outputs/outputs.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/copying/copiedids.h"
 #include "src/outputs/fieldlists.h"
 #include "src/outputs/workspaces.h"
 #include "src/toolbase/output/fieldrecords.h"
@@ -163,7 +164,12 @@ HRESULT mapFields(IGPUtilities* utilities, const Sources& sources, std::int32_t 
   RETURN_IF_FAILED(
       sources.generate(utilities, nullptr, query<IDatasetName>(name).get(), kind, true, records, fields));
   const auto table = query<ITable>(output);
-  return table ? answer([&] { pointAtFields(records, table.get(), OutputIs::found); }) : S_OK;
+  if (!table) return S_OK;
+  // The copy of the rows brings it behind them.
+  const String carried = globalIdFieldToCarry(elementAt<ITable>(sources.inputs, 0).get(), table.get());
+  for (FieldMapObject* record : records)
+    if (!carried.IsEmpty() && record->sourceFieldName == carried) record->outputFieldIndex = -1;
+  return answer([&] { pointAtFields(records, table.get(), OutputIs::found); });
 }
 
 }  // namespace
