@@ -114,7 +114,8 @@ HRESULT GetReturnValue(IGPTool* tool, IGPParameter* parameter, IGPValue* value,
     if (const auto plain = plainValue(value)) return plain.copyTo(result);
     ComPtr<IGPValue> rows;
     if (!isOutput) GetDefaultRecordSet(tool, parameter, rows.out());
-    if (!rows && query<IGPRecordSet>(value)) rows = value;
+    if (!rows && query<IGPRecordSet>(value))
+      rows = isFilled(value) ? ComPtr<IGPValue>(value) : resolvedValue(value, currentEnvironments().get());
     if (rows) return returnRows(rows, isOutput && loadData ? parameter : nullptr).copyTo(result);
     if (query<IDERasterDataset>(value) || (isOutput && query<IGPRasterLayer>(value)))
       return DataElementToRasterData(tool, parameter, value, loadData, options, group, result);

@@ -254,18 +254,20 @@ TEST_F(EveryValue, MayBeEmpty) {
 
 // Who hands out rows by naming their place tells nobody where that is.
 TEST_F(EveryValue, RowsTravelWithoutTheirPath) {
+  setScratch(path());
   for (const wchar_t* const name : {L"GPRecordSet", L"GPFeatureRecordSetLayer"}) {
     const auto parameter =
         parameterOf(L"rows", name, nullptr, qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput);
-    for (const wchar_t* const table : {L"points", L"gone"}) {
+    for (const std::wstring& place :
+         {path(L"points"), std::wstring(L"%scratchWorkspace%/points"), path(L"gone")}) {
       ComPtr<IGPValue> value, given;
       ComPtr<IGPMessage> message;
       ASSERT_OK(dataTypeByName(name)->CreateValue(L"", value.out()));
-      value->SetAsText(path(table).c_str(), message.out());
+      value->SetAsText(place.c_str(), message.out());
       const HRESULT hr =
           GPServerUtil::GetReturnValue(nullptr, parameter.get(), value.get(), qiroGPParameterDirectionOutput,
                                        true, nullptr, 100, nullptr, given.out());
-      const bool isThere = std::wstring_view(table) == L"points";
+      const bool isThere = place.ends_with(L"points");
       EXPECT_EQ(SUCCEEDED(hr), isThere);
       EXPECT_EQ(pendingError().find("'rows' names no rows") != std::string::npos, !isThere);
       if (!isThere) continue;
