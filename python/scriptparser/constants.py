@@ -206,6 +206,7 @@ class Constants:
         self.values, self.modules = {}, {}
         self.imported, self.opened = {}, {}  # names, and modules, of scripts beside it; when these were written
         self.known = {}  # what has been said, by its expressions
+        self.asked = set()  # names that modules are just looking for in each other
         self.changed = set()  # lists that do not stay as they are given
         given, imports, folders = collections.Counter(), [], []
         for node in nodes:
@@ -288,7 +289,14 @@ class Constants:
 
     def named(self, name):
         """The text that a name of the script stands for."""
-        return self.said(self.values[name]).text if name in self.values else self._imported(name)
+        if name in self.values:
+            return self.said(self.values[name]).text
+        if name in self.asked:
+            return None
+        self.asked.add(name)
+        text = self._imported(name)
+        self.asked.remove(name)
+        return text
 
     def _imported(self, name, member=None):
         path, own = self.imported.get(name, (None, None))

@@ -96,6 +96,20 @@ TEST_F(ScriptListing, TellsImportsOfEachStatement) {
   EXPECT_EQ(told(texts), "other.py | town/__init__.py | town/wells.py | town/lots.py | other.py");
 }
 
+// Also beside one that passes on names of a compiled module.
+TEST_F(ScriptListing, TellsDataThatModulesName) {
+  std::filesystem::create_directory(folder.path() / "town");
+  write("town/__init__.py", "from town.core import VERSION\n");
+  write("town/core.py", "from town._fast import VERSION\n");
+  write("places.py", "DATA = 'russian.shp'\n");
+  const auto tool = toolWith(
+      "import town, tovask\nfrom places import DATA\ntovask.CopyFeatures_sample(DATA, town.VERSION)\n");
+  ComPtr<IStringArray> texts;
+  BitSet outputs;
+  ASSERT_OK(package.ParseProjectData(tool.get(), true, texts.out(), outputs));
+  EXPECT_EQ(told(texts, outputs), "russian.shp");
+}
+
 TEST_F(ScriptListing, SaysWhereEachStands) {
   const auto tool =
       toolWith("import tovask\ntovask.CopyFeatures_sample('russian.shp',\n  '/far/away.shp')\n");
