@@ -229,7 +229,7 @@ class Constants:
                     imports.append((alias.asname or alias.name, node.level, parts_of(node), alias.name))
             elif isinstance(node, ast.Call) and self.called(node.func) in ADD_FOLDER and node.args:
                 folders.append(node.args[-1])
-        self.given = set(given)
+        self.given = {name for name, times in given.items() if times}
         self.values = {name: value for name, value in self.values.items() if given[name] == 1}
         for name, value in self.values.items() if self.follows_names else ():  # "up = os.path.dirname"
             if isinstance(value, (ast.Attribute, ast.Name)) and self.called(value) in PATH_CALLS:

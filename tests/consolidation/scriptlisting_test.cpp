@@ -102,8 +102,8 @@ TEST_F(ScriptListing, TellsDataThatModulesName) {
   write("town/__init__.py", "from town.core import VERSION\n");
   write("town/core.py", "from town._fast import VERSION\n");
   write("places.py", "DATA = 'russian.shp'\n");
-  const auto tool = toolWith(
-      "import town, tovask\nfrom places import DATA\ntovask.CopyFeatures_sample(DATA, town.VERSION)\n");
+  const auto tool =
+      toolWith("import town, tovask\nfrom places import *\ntovask.CopyFeatures_sample(DATA, town.VERSION)\n");
   ComPtr<IStringArray> texts;
   BitSet outputs;
   ASSERT_OK(package.ParseProjectData(tool.get(), true, texts.out(), outputs));
