@@ -648,6 +648,10 @@ TEST_F(Selections, AreMadeInDataThatOtherProgramsHaveMade) {
   EXPECT_TRUE(FAILED(gp.call(L"SelectByLocation_sample", {L"shown", L"INTERSECT", near}, result)));
   EXPECT_NE(gp.thrown().view().find(L"has no object ids"), std::wstring_view::npos)
       << narrow(gp.thrown().view());
+  ask("UPDATE rtree_all_Shape_node SET data = substr(data, 1, 200)");  // the extent cannot be read
+  EXPECT_TRUE(
+      FAILED(gp.call(L"SelectByLocation_sample", {path(L"all").c_str(), L"INTERSECT", near}, result)));
+  EXPECT_NE(gp.thrown().view().find(L"is damaged"), std::wstring_view::npos) << narrow(gp.thrown().view());
 }
 
 TEST_F(Selections, EndWithTheRequestForWhichTheyWereMade) {
