@@ -583,6 +583,10 @@ TEST_F(Locations, LeaveOutWhatCannotBeCompared) {
   EXPECT_OK(result);
 
   const auto countries = createLayer(L"countries", qiroGeometryPolygon, {around, square(10, 45, 9)}, 4326);
+  constexpr double far = std::numeric_limits<double>::infinity();
+  const auto towns =
+      createLayer(L"towns", qiroGeometryPoint, {Shape::point(4e5, 5.3e6), Shape::point(far, far)});
+  EXPECT_EQ(select(towns.get(), countries.get(), 0), (std::vector<std::int32_t>{1}));
   reference = spatialReferenceOf(32760);
   const auto near = createLayer(L"near", qiroGeometryPoint, {Shape::point(5e5, 8e6)}, 32760);
   select(near.get(), countries.get(), 15);
