@@ -165,6 +165,8 @@ std::int32_t meantField(IFields& fields, const String& name) {
     if (!own.IsEmpty() && !name.EndsWithNoCase((L"." + own).view())) continue;
     check(field->get_Name(whole.out()));
     const int common = commonParts(whole.view(), name.view());
+    if (common == most && found >= 0)  // conditions say "notes.NAME" for "notes.csv.NAME"
+      if (const std::int32_t said = NamedFields(fields).find(name); said >= 0) return said;
     if (common > most) most = common, found = i;
   }
   return found;

@@ -109,7 +109,8 @@ TEST(MeantFields, AreNeitherIdsNorShapes) {
 // A joined field has the whole name that its own table gives it, also when it comes from another process.
 TEST(MeantField, IsCalledAsInItsOwnTable) {
   const auto fields = makeFields({fieldInJoin(makeField(L"Haus.Nr", qiroFieldTypeString).get(), L"houses"),
-                                  fieldInJoin(makeField(L"NAME", qiroFieldTypeString).get(), L"houses")});
+                                  fieldInJoin(makeField(L"NAME", qiroFieldTypeString).get(), L"houses"),
+                                  fieldInJoin(makeField(L"NAME", qiroFieldTypeString).get(), L"notes.csv")});
   ComPtr<IStream> stream;
   ComPtr<IFields> travelled;
   ASSERT_OK(CreateMemoryStream(stream.out()));
@@ -120,6 +121,7 @@ TEST(MeantField, IsCalledAsInItsOwnTable) {
     EXPECT_EQ(meantField(*list, L"Haus.Nr"), 0);
     EXPECT_EQ(meantField(*list, L"town.houses.Haus.Nr"), 0);
     EXPECT_EQ(meantField(*list, L"houses.NAME"), 1);
+    EXPECT_EQ(meantField(*list, L"notes.NAME"), 2);
     EXPECT_EQ(meantField(*list, L"Nr"), -1);
   }
 }
