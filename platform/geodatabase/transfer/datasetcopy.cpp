@@ -79,10 +79,16 @@ ComPtr<IField> wantedField(const ComPtr<IField>& field, const CopyOptions& optio
 FieldsOfCopy fieldsFor(ITable& source, IWorkspace& target, const CopyOptions& options) {
   ComPtr<IFields> fields;
   std::vector<ComPtr<IField>> byPlace, wanted;
+  BString shape;
   check(source.get_Fields(fields.out()));
+  if (const auto features = query<IFeatureClass>(&source)) check(features->get_ShapeFieldName(shape.out()));
   auto* const own = dynamic_cast<WorkspaceObject*>(&target);
   for (const ComPtr<IField>& field : fieldsIn(*fields)) {
-    const bool fits = !own || own->store().takes(infoOf(field.get()));
+    const store::FieldInfo info = infoOf(field.get());
+    // Points made from coordinates in a table of features have the shapes of those beside them.
+    const bool isOtherShape =
+        info.type == qiroFieldTypeGeometry && !shape.IsEmpty() && !equalNoCase(info.name, shape.view());
+    const bool fits = !isOtherShape && (!own || own->store().takes(info));
     byPlace.push_back(fits ? wantedField(field, options) : nullptr);
     if (byPlace.back()) wanted.push_back(byPlace.back());
   }

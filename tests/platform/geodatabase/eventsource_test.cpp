@@ -78,6 +78,9 @@ TEST_P(EventSource, HasAPointForEachRowWithCoordinates) {
   // A copy is a feature class of its own, which others read.
   ASSERT_NO_THROW(copyTable(*towns, L"places", *workspace));
   EXPECT_EQ(ask("SELECT count(*), count(\"Shape\") FROM places"), "3|2");
+  // Whatever shapes the table has.
+  const auto turned = open(nameOf(L"places", L"LAT", L"LON").get());
+  EXPECT_EQ(count(copyTable(*turned, L"turned", *workspace).get(), within(6, 3, 7, 4).get()), 1);
 }
 
 TEST_P(EventSource, IsOpenedAgainByItsName) {
