@@ -8,6 +8,7 @@
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/com/variantarray.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/table.h"
@@ -15,6 +16,7 @@
 #include "platform/gp/result.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
+#include "platform/os/newfolder.h"
 #include "platform/raster/cells.h"
 #include "platform/raster/rastercatalog.h"
 #include "platform/raster/rasterdataset.h"
@@ -331,12 +333,20 @@ class Images {
            const String& copy) const {
     if (isPlacedByRow(cells) || hasComplexCells(raster)) return false;
     const KeptError quiet;
+    const String name = FileSystemPath(copy).GetFile();
+    String folder = to_;
     const HRESULT hr = answer([&] {
+      // Tools write nothing into the folder of a geodatabase.
+      if (isGeodatabaseFolder(FileSystemPath(to_).GetPath().view())) folder = newTemporaryFolder();
+      const String made = folder + L"/" + name;
       RasterTool tool(run_);
       tool.clip(extentIn(&extent, cells).get());
       tool.storeLike(raster);
-      tool.run(L"CopyRaster_management", path, copy);
+      tool.run(L"CopyRaster_management", path, made);
+      ComPtr<IDataset> moved;
+      if (folder != to_) check(datasetAt(run_, made)->Copy(name, openFolder(to_).get(), moved.out()));
     });
+    if (folder != to_) removeTree(folder.view());
     if (hr == E_ABORT) throw hr;
     return SUCCEEDED(hr);
   }

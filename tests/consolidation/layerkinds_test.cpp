@@ -220,7 +220,8 @@ TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
       " gdal_translate -q scan.pgm scan.tif");
   std::ofstream(here + "sheets.csv")
       << "IMAGE,XMIN,YMIN,XMAX,YMAX\n"
-      << "a.tif,20.5,0.5,40.5,20.5\na.tif,0.5,0.5,20.5,20.5\n"
+      << "a.tif,20.5,0.5,40.5,20.5\n"
+      << here << "a.tif,0.5,0.5,20.5,20.5\n"
       << "complex.tif,0.5,0.5,40.5,20.5\na.nc,0.5,0.5,40.5,20.5\n"
       << "scan.tif,0,0,40,20\nscan.tif,10,0,50,20\nscan.tif,30.5,0.5,70.5,20.5\n";
   run("ogr2ogr -f 'ESRI Shapefile' -oo AUTODETECT_TYPE=YES '" + here + "sheets.dbf' '" + here +
@@ -230,18 +231,24 @@ TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
   const auto layer = create<ILayer>(CLSID_RasterCatalogLayer);
   ASSERT_OK(query<IDataset>(sheets)->get_FullName(name.out()));
   ASSERT_OK(query<IDataLayer>(layer)->put_DataSourceName(name.get()));
+  ComPtr<IDataset> inDatabase;
+  const auto second = query<ILayer>(cloneOf(query<IClone>(layer)));
+  ASSERT_OK(query<IDataset>(sheets)->Copy(L"sheets", workspace.get(), inDatabase.out()));
+  ASSERT_OK(inDatabase->get_FullName(name.out()));
+  ASSERT_OK(query<IDataLayer>(second)->put_DataSourceName(name.get()));
   const std::wstring map = folder.file(L"town.mxd");
-  writeMap(map, {layer});
+  writeMap(map, {layer, second});
   const auto extent = create<IEnvelope>(CLSID_Envelope);
   ASSERT_OK(extent->PutCoords(2, 2, 12, 12));
   ConsolidateProjectClass packing;
   ASSERT_OK(packing.ConsolidateMap(map.c_str(), true, true, package.wstring().c_str(), extent.get(), false,
                                    false, false, false, false, false, false, L"", nullptr, nullptr, nullptr));
-  const std::string images = run("find '" + package.string() + "' -name images | head -1 | tr -d '\n'");
+  const std::string images = run("find '" + package.string() + "/commondata' -name images | tr -d '\n'");
   const auto sizeOf = [&](const std::string& image) {
     return run("gdalinfo '" + images + "/" + image + "' | grep 'Size is'");
   };
   EXPECT_EQ(sizeOf("a.tif"), "Size is 10, 10\n");
+  EXPECT_EQ(sizeOf("../../../v105/city.gdb/images/a.tif"), "Size is 10, 10\n");
   EXPECT_EQ(sizeOf("complex.tif"), "Size is 40, 20\n");
   EXPECT_EQ(sizeOf("a.nc"), "Size is 40, 20\n");
   EXPECT_EQ(sizeOf("scan.tif"), "Size is 50, 50\n");
