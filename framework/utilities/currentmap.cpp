@@ -8,6 +8,7 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "platform/carto/layerkinds.h"
+#include "platform/carto/layerrows.h"
 #include "platform/carto/mapoftools.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/createinstance.h"
@@ -149,6 +150,19 @@ std::vector<ComPtr<ILayer>> ownLayersOf(IMap* map) {
   return layers;
 }
 
+// With all groups that it is in; empty where it is not the layer, nor in it.
+String pathWithin(const ComPtr<ILayer>& layer, IUnknown* wanted) {
+  const String name = nameOfLayer(query<IUnknown>(layer).get());
+  if (isSameObject(layer.get(), wanted)) return name;
+  const auto group = query<ICompositeLayer>(layer);
+  String path;
+  for (std::int32_t i = 0; i < told(group, &ICompositeLayer::get_Count) && path.IsEmpty(); ++i) {
+    ComPtr<ILayer> member;
+    if (SUCCEEDED(group->get_Layer(i, member.out())) && member) path = pathWithin(member, wanted);
+  }
+  return path.IsEmpty() ? path : name + L"\\" + path;
+}
+
 std::atomic<std::uint64_t> mapOpened = 0;
 
 }  // namespace
@@ -196,6 +210,18 @@ ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data)
     if (SUCCEEDED(tables->get_Table(i, table.out())) && meant.isThis(table, name)) return table;
   }
   return meant.withoutData();
+}
+
+String nameInMap(IUnknown* object) {
+  const String name = nameOfLayer(object);
+  const std::vector<ComPtr<ILayer>> own = ownLayersOf(applicationMap().get());
+  const auto meant = applicationLayer(name);
+  const auto isMeant = [&](const auto& layer) { return isSameObject(layer.get(), meant.get()); };
+  if (!meant || query<ICompositeLayer>(meant) || std::ranges::none_of(own, isMeant)) return name;
+  for (const auto& layer : own)
+    if (const String path = pathWithin(layer, object); !path.IsEmpty())
+      return isSameObject(applicationLayer(path).get(), object) ? path : name;
+  return name;
 }
 
 HRESULT GPUtilities::get_Map(IMap** map) {

@@ -16,5 +16,7 @@ std::uint64_t whenMapWasOpened();          // or closed, by nextEvent
 // `data`: only those that show this.
 ComPtr<ILayer> applicationLayer(const String& name, const Place& data = {});
 ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data = {});
+// "Town\\Dots" for a layer in a group where "Dots" means one of the map's own, which is no group itself.
+String nameInMap(IUnknown* layerOrTable);
 
 }  // namespace qiro

@@ -10,6 +10,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
 #include "platform/os/files.h"
 #include "platform/os/workingthread.h"
@@ -72,6 +73,10 @@ void add(IUnknown* object) {
   layer->request = request;
   layer->isOfRequest = request != nullptr;
   layer->isOfMap = !layer->isMade && isInOpenMap(object);
+  const auto isMeant = [&](const Known& each) {
+    return !each->isOfTool && isSameObject(each->object.get(), object);
+  };
+  layer->isOfTool = RunningTracker::ofThread() && std::ranges::none_of(newestKnown(), isMeant);
   if (layer->isMade) {
     const Place place = placeBehind(object);
     layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
@@ -143,6 +148,13 @@ std::vector<Known> newestKnown() {
     return !GivenLayers::isWithin(each->run) || (each->isOfRequest && each->request.lock() != request);
   });
   return found;
+}
+
+String knownNameOf(IUnknown* object) {
+  const auto isIt = [&](const Known& each) {
+    return each->isOfTool && isSameObject(each->object.get(), object);
+  };
+  return std::ranges::any_of(newestKnown(), isIt) ? nameInMap(object) : nameOfLayer(object);
 }
 
 Known copyForRunHere(const Known& ofCaller, const ComPtr<IUnknown>& copy) {
@@ -219,7 +231,7 @@ void copyKnownLayers(std::int32_t run,
     copy->object = copyOf(each->object);
     copy->run = run, copy->thread = workingThread();
     copy->isOfMap = false;
-    copies.push_back(copy);
+    if (knownNameOf(each->object.get()) == nameOfLayer(each->object.get())) copies.push_back(copy);
   }
   const std::lock_guard lock(mutex);
   known.insert(known.end(), copies.rbegin(), copies.rend());

@@ -38,7 +38,8 @@ struct KnownLayer {
   std::uint64_t made = nextEvent();
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
-  bool isOfMap = false;  // in which an application has it: known as long as it is there
+  bool isOfMap = false;   // in which an application has it: known as long as it is there
+  bool isOfTool = false;  // that has selected there, and no program has added it
   ThreadNumber thread;
 
   KnownLayer();  // of the run and thread that ask
@@ -52,6 +53,9 @@ using Known = std::shared_ptr<const KnownLayer>;
 
 // What this thread may know.
 std::vector<Known> newestKnown();
+// The text that means a known layer. A program means by the name the one that it has added; a tool that has selected in a
+// group leaves the name to the map's own layer, and this one is "Town\\Dots".
+String knownNameOf(IUnknown* layerOrTable);
 
 // Adding one takes the place of another that answers to the same.
 void addKnownLayer(ILayer* layer);

@@ -11,6 +11,7 @@
 #include "platform/carto/mapoftools.h"
 #include "platform/com/clone.h"
 #include "platform/com/elements.h"
+#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/replaceddata.h"
@@ -19,6 +20,7 @@
 #include "platform/gp/saidname.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/namingrun.h"
 
 namespace qiro {
 namespace {
@@ -134,7 +136,8 @@ static ComPtr<Kind> known(const String& words, const Place& data,
   const auto given = query<Kind>(GivenLayers::find(words));
   if (given && shows(query<IUnknown>(given).get(), data)) return given;
   auto found = find<Kind>(words, Origin::application, data);
-  if (!found) found = ofMap(applicationItem(words, data));
+  if (!found || knownNameOf(query<IUnknown>(found).get()).CompareNoCase(words) != 0)
+    found = ofMap(applicationItem(words, data));
   return found ? found : find<Kind>(words, Origin::tool, data);
 }
 ComPtr<ILayer> knownLayer(const String& words, const Place& data) {
@@ -181,13 +184,26 @@ ComPtr<IGPValue> valueOfNamed(IUnknown* layerOrTable, const String& words) {
   return value;
 }
 
+// Who names a layer of the open map means what is selected there when a tool runs. What a tool itself names, for its run or
+// within it, may be its result: that goes on meaning the rows of then, and so does what a script was given.
+static ComPtr<IGPValue> valueByName(IUnknown* layerOrTable, const String& words) {
+  auto value = valueOfNamed(layerOrTable, words);
+  if (RunningTracker::ofThread() || NamingRun::isOn() || !isInOpenMap(layerOrTable)) return value;
+  auto* const own = dynamic_cast<GPValue*>(value.get());
+  const bool hasRows = query<IGPFeatureLayer>(value) || query<IGPTableView>(value);
+  if (!own || !hasRows || own->meant().words.IsEmpty()) return value;
+  GPValue::Meant meant = own->meant();
+  meant.isNamed = true;
+  return own->keepMeant(std::move(meant)), value;
+}
+
 HRESULT GPUtilities::FindLayer(const wchar_t* name, ILayer** layer, IGPValue** value) {
   if (layer) *layer = nullptr;
   if (value) *value = nullptr;
   const auto found = knownLayer(name);
   if (!found) return S_OK;
   if (layer) RETURN_IF_FAILED(found.copyTo(layer));
-  return value ? valueOfNamed(query<IUnknown>(found).get(), name).copyTo(value) : S_OK;
+  return value ? valueByName(query<IUnknown>(found).get(), name).copyTo(value) : S_OK;
 }
 HRESULT GPUtilities::FindTableView(const wchar_t* name, IUnknown** table, IGPValue** value) {
   if (table) *table = nullptr;
@@ -196,7 +212,7 @@ HRESULT GPUtilities::FindTableView(const wchar_t* name, IUnknown** table, IGPVal
   if (!found) found = query<IUnknown>(knownLayer(name));
   if (!found) return S_OK;
   if (table) RETURN_IF_FAILED(found.copyTo(table));
-  return value ? valueOfNamed(found.get(), name).copyTo(value) : S_OK;
+  return value ? valueByName(found.get(), name).copyTo(value) : S_OK;
 }
 HRESULT GPUtilities::FindMapLayer(const wchar_t* name, ILayer** layer) {
   return knownLayer(name).copyTo(layer);

@@ -104,7 +104,23 @@ ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
   return known ? withConditionOf(known, value.get()) : value;
 }
 
+// The user may select in a layer between naming it in a form and running the tool, or end the selection. The run keeps to
+// what is selected then.
+static ComPtr<IGPValue> withRowsByNow(const ComPtr<IGPValue>& value) {
+  const LayerRows rows = rowsOf(layerObjectOf(value.get()).get());
+  const auto now = cloneOf(value);
+  const auto take = [&](const auto& own) {
+    if (!own) return;
+    check(own->put_WhereClause(rows.where));
+    check(own->putref_FIDSet(rows.ids.get()));
+  };
+  keepWords(now.get(), wordsOf(value.get()));
+  return take(query<IGPFeatureLayer>(now)), take(query<IGPTableView>(now)), now;
+}
+
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
+  if (const auto* const own = dynamic_cast<GPValue*>(value.get()); own && own->meant().isNamed)
+    return withRowsByNow(value);
   if (!elementIn(value.get())) return valueByNow(value);
   const String words = wordsOf(value.get());
   if ((nameIn(words).IsEmpty() && !isWithinGroups(words)) || layerObjectOf(value.get())) return value;

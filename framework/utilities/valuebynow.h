@@ -15,7 +15,7 @@ struct IGPValue;
 ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value);
 
 // The same for an input of that type, where data may have been found by the name, or a layer that is no longer there: one
-// of this very data goes first.
+// of this very data goes first. The value of a layer that the user has named has the rows that he has selected there since.
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
 // What a value knows of its data (fields, extent, cells) may be older than the question that is asked

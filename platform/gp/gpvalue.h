@@ -68,6 +68,7 @@ class GPValue : public IGPValue,
     ComPtr<IUnknown> layer;
     std::int32_t number = 0;
     bool isForeign = false;
+    bool isNamed = false;  // a layer of the user's: rows that he selects there later are meant, too
   };
   const Meant& meant() const { return meant_; }
   void keepMeant(Meant meant) {  // under a new name it is as foreign as before
@@ -77,6 +78,7 @@ class GPValue : public IGPValue,
 
  protected:
   void SetModified() { dirty_ = true; }
+  void SetOwnRows() { meant_.isNamed = false, SetModified(); }
   void SetClean() { dirty_ = false; }
   static HRESULT DescribeString(const String& text, VARIANT* value);
   static HRESULT DescribeUnknown(IUnknown* object, VARIANT* value);

@@ -56,13 +56,13 @@ HRESULT GPFeatureLayerBase::putref_FieldInfo(IGPFieldInfo* info) {
   return S_OK;
 }
 HRESULT GPFeatureLayerBase::get_FIDSet(IFIDSet** ids) { return source_->ids.copyTo(ids); }
-HRESULT GPFeatureLayerBase::putref_FIDSet(IFIDSet* ids) { return source_->ids = ids, SetModified(), S_OK; }
-HRESULT GPFeatureLayerBase::AddToFIDSet(std::int32_t id) { return SetModified(), source_->addId(id); }
+HRESULT GPFeatureLayerBase::putref_FIDSet(IFIDSet* ids) { return source_->ids = ids, SetOwnRows(), S_OK; }
+HRESULT GPFeatureLayerBase::AddToFIDSet(std::int32_t id) { return SetOwnRows(), source_->addId(id); }
 HRESULT GPFeatureLayerBase::get_WhereClause(BSTR* clause) {
   return answerText(source_->whereClause.view(), clause);
 }
 HRESULT GPFeatureLayerBase::put_WhereClause(const wchar_t* clause) {
-  return source_->whereClause = clause, SetModified(), S_OK;
+  return source_->whereClause = clause, SetOwnRows(), S_OK;
 }
 
 HRESULT GPFeatureLayerBase::Empty() {

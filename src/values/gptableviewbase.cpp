@@ -106,11 +106,11 @@ HRESULT GPTableViewBase::get_WhereClause(BSTR* clause) {
   return answerText(source_->whereClause.view(), clause);
 }
 HRESULT GPTableViewBase::put_WhereClause(const wchar_t* clause) {
-  return source_->whereClause = clause, SetModified(), S_OK;
+  return source_->whereClause = clause, SetOwnRows(), S_OK;
 }
 HRESULT GPTableViewBase::get_FIDSet(IFIDSet** ids) { return source_->ids.copyTo(ids); }
-HRESULT GPTableViewBase::putref_FIDSet(IFIDSet* ids) { return source_->ids = ids, SetModified(), S_OK; }
-HRESULT GPTableViewBase::AddToFIDSet(std::int32_t id) { return SetModified(), source_->addId(id); }
+HRESULT GPTableViewBase::putref_FIDSet(IFIDSet* ids) { return source_->ids = ids, SetOwnRows(), S_OK; }
+HRESULT GPTableViewBase::AddToFIDSet(std::int32_t id) { return SetOwnRows(), source_->addId(id); }
 
 HRESULT GPTableViewBase::get_Resolved(VARIANT_BOOL* resolved) {
   return resolved ? (*resolved = VARIANT_FALSE, S_OK) : E_POINTER;

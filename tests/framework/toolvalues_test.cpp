@@ -5,6 +5,7 @@
 
 #include "platform/carto/layer.h"
 #include "platform/carto/layerwords.h"
+#include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
@@ -108,6 +109,7 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
                {L"NUM < 3", L"NUM > 1", 1},
                {L"NUM < 2", L"NUM > 2", 0}};
   int rows = -1;
+  ComPtr<IGPValue> result;
   Given::work = [&](IArray* values, IGPEnvironmentManager*) {
     ComPtr<IGPValue> value;
     ComPtr<ITable> data;
@@ -115,18 +117,34 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
     GPFunctionBase::UnpackGPValue(values, 0, value.out());
     EXPECT_OK(utilities->DecodeTableView(value.get(), data.out(), filter.out()));
     rows = test::count(data.get(), filter.get());
+    result = test::valueOf(L"GPFeatureLayer", L"shown");
   };
   for (const auto& c : cases) {
     const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
     layer->putref_FeatureClass(query<IFeatureClass>(table).get());
     query<ILayer>(layer)->put_Name(L"shown");
     if (c.defined) query<ILayerDefinition>(layer)->putref_DefinitionSelectionSet(select(c.defined).get());
-    if (c.selected) query<ILayerSelection>(layer)->putref_SelectionSet(select(c.selected).get());
-    utilities->AddLayer(query<ILayer>(layer).get());
-    EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), L"shown"), "");
+    const auto map = create<IMap>(CLSID_Map);
+    map->AddLayer(query<ILayer>(layer).get());
+    query<IGPUtilitiesMap>(utilities)->putref_Map(map.get());
+    const auto selection = query<ILayerSelection>(layer);
+    selection->putref_SelectionSet(select(L"NUM = 1").get());
+    // In a form that is open while others are selected, or none, and with a condition of its own.
+    const auto named = test::valueOf(L"GPFeatureLayer", L"shown"), narrowed = cloneOf(named);
+    ASSERT_OK(query<IGPFeatureLayer>(narrowed)->put_WhereClause(L"NUM = 1"));
+    c.selected ? selection->putref_SelectionSet(select(c.selected).get()) : selection->Clear();
+    for (const auto& [value, expected] : {std::pair(Variant(L"shown"), c.rows),
+                                          {Variant(query<IUnknown>(named).get()), c.rows},
+                                          {Variant(query<IUnknown>(narrowed).get()), 1}}) {
+      EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), value), "");
+      EXPECT_EQ(rows, expected);
+    }
+    selection->putref_SelectionSet(select(L"NUM = 3").get());  // a result means the rows of its run
+    const Variant given(query<IUnknown>(result).get());
+    EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), given), "");
     EXPECT_EQ(rows, c.rows);
   }
-  utilities->RemoveLayer(L"shown");
+  query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
 }
 
 // Whoever selects in some data gets the selection by the layer's name, and all rows by a path.
