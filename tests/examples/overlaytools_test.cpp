@@ -26,8 +26,8 @@ class OverlayTools : public Geodatabase {
     EXPECT_OK(shape->get_GeometryDef(definition.out()));
     EXPECT_OK(
         query<IGeometryDefEdit>(definition)->put_HasZ(toVariantBool(!shapes.empty() && shapes[0].hasZ)));
-    const auto fields =
-        makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shape, makeField(field, qiroFieldTypeInteger)});
+    const auto fields = makeFields(
+        {makeField(L"OBJECTID", qiroFieldTypeOID), shape, makeField(field, qiroFieldTypeInteger, 0, false)});
     EXPECT_OK(features->CreateFeatureClass(name, fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
                                            made.out()));
     for (std::size_t i = 0; i < shapes.size(); ++i) {

@@ -237,8 +237,10 @@ HRESULT GPFunctionBase::AddAdditionalFields(ITable* input, IGPFieldInfo* fieldIn
   if (featureClass) featureClass->get_ShapeFieldName(shapeField.out());
   std::int32_t rasterField = -1;
   if (const auto catalog = query<IRasterCatalog>(input)) catalog->get_RasterFieldIndex(&rasterField);
-  // What a file does not say about its rows must not keep a database from taking them.
-  const bool makeNullable = !targetIsDirectory && (!workspace || isDirectory(workspace.get()));
+  // What a file does not say about its rows must not keep a database from taking them. Those of the first input may have no
+  // partner in others.
+  const bool makeNullable =
+      !targetIsDirectory && (inputIndex != 0 || !workspace || isDirectory(workspace.get()));
   return AddAdditionalFields2(
       fieldsOf(input).get(), fieldInfo, shapeField, tablePart(workspace.get(), name.c_str()), rasterField,
       output, inputIndex, mode, listedCount, listed, records, kind, toVariantBool(makeNullable),
