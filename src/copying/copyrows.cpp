@@ -15,6 +15,7 @@
 #include "platform/geodatabase/rowkey.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/copying/transactions.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -149,7 +150,8 @@ std::int32_t CopyRun::applySubtype() {
 HRESULT CopyRun::openSearch(ComPtr<ICursor>& rows) {
   ComPtr<IQueryFilter> filter(task_.selection ? nullptr : task_.filter);
   bool areIdsFree = task_.isNewOutput;
-  if (!areIdsFree)
+  const bool isSorted = !told(filter, &IQueryFilter::get_PostfixClause).IsEmpty();  // which the new ids keep
+  if (!areIdsFree && !isSorted)
     RETURN_IF_FAILED(
         answer([&] { areIdsFree = KeptIds::areFree(*task_.input, task_.selection, filter, *task_.output); }));
   if (areIdsFree) {

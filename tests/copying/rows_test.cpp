@@ -197,6 +197,16 @@ TEST_P(CopyRows, OfAnAreaKeepTheirOrder) {
                                        query<IGeometry>(makeEnvelope({0.5, 0.5, 4.5, 4.5})).get(),
                                        inArea.out()));
     EXPECT_EQ(valuesOf(places.get(), L"NUM", inArea.get()), "4 3 2");
+
+    const auto sorted = createPoints(filter == byIds ? L"byids" : L"bycondition", 0);
+    std::int32_t number = -1;
+    sorted->FindField(L"NUM", &number);
+    BaseArray<FieldMapObject*> records;
+    const AutoCleanupFieldMapObject cleanup(records);
+    records.Add(new FieldMapObject(L"NUM", 0, number, number, false, false, 0, L"", -1, -1));
+    ASSERT_OK(GPPerformCopy(nullptr, places.get(), nullptr, inArea.get(), sorted.get(), VARIANT_FALSE, 0,
+                            records, false, messages.get(), environments.get(), nullptr, nullptr));
+    EXPECT_EQ(valuesOf(sorted.get(), L"NUM"), "4 3 2");
   }
 }
 
