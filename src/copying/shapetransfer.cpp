@@ -43,7 +43,7 @@ HRESULT simplify(IGeometry* shape) {
 void tellUnknownSystem(IFeatureClass* input, ISpatialReference* output) {
   const auto own = told(input, &IGeoDataset::get_SpatialReference);
   const bool isKnown = coordinateSystemOf(own.get()) != nullptr;
-  if (isKnown == (coordinateSystemOf(output) != nullptr)) return;
+  if (!input || isKnown == (coordinateSystemOf(output) != nullptr)) return;
   Losses::tell(isKnown
                    ? L"the output has no coordinate system, and got the coordinates as they are"
                    : L"it has no coordinate system, and its coordinates were taken for those of the output");

@@ -258,6 +258,9 @@ TEST_P(CopyFeatures, TellsWhereCoordinatesAreOfAnUnknownSystem) {
   ASSERT_OK(features->CreateFeatureClass(L"loose", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
                                          L"", loose.out()));
   ASSERT_OK(copy(L"loose", inCity(L"copied"))) << codes();
+  const auto plain = createTable(L"plain", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  ASSERT_OK(GPPerformCopy(nullptr, plain.get(), nullptr, nullptr, createPoints(L"places", 0).get(),
+                          VARIANT_FALSE, 0, {}, false, messages.get(), environments.get(), nullptr, nullptr));
   EXPECT_EQ(codes(), "");
   set(L"outputCoordinateSystem", L"3857");
   ASSERT_OK(copy(L"loose", inCity(L"projected"))) << codes();
