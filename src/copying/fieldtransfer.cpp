@@ -183,7 +183,9 @@ HRESULT FieldTransfer::TransferMappedFields(IRow* row, String& notes) {
   for (const Target& target : sourceless_) putOwnDefault(target);
   for (const auto& [field, name] : unmapped_) {
     const Variant value = defaultOfSubtype(name);
-    buffer_->put_Value(field, value.isEmpty() ? Variant::null() : value);
+    if (SUCCEEDED(buffer_->put_Value(field, value.isEmpty() ? Variant::null() : value))) continue;
+    // The default of another subtype does not stay.
+    if (const auto direct = query<IRowBufferDirect>(buffer_)) direct->put_RawValue(field, Variant());
   }
   return S_OK;
 }

@@ -323,10 +323,10 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
     }
     std::optional<store::FieldInfo> endless;
     if (table_ && isCutByFile(*table_, field, value)) endless = field, endless->length = 0;
-    const Cell cell =
-        store::encodeCell(value, endless ? *endless : field, layout_->shape, reference, slots_[at].bytes);
+    Cell cell = store::encodeCell(value, endless ? *endless : field, layout_->shape, reference, offered_);
     if (checked) store::requireValue(field, cell);
-    cells_[at] = cell;
+    cell.isUnset = !checked && value.vt == VT_EMPTY;
+    setCell(index, cell);
     changed(index);
   });
 }

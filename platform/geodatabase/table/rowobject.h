@@ -148,6 +148,7 @@ class RowObject final
   store::RowReader* reader_ = nullptr;  // while the cursor stands at this row
   std::vector<Slot> slots_;
   std::vector<store::Cell> cells_;
+  std::string offered_;      // the bytes of a value until it is taken: where it is refused the old one stays
   ComPtr<IGeometry> shape_;  // decoded once for get_Shape
   std::int64_t id_ = store::noId;
   bool inTable_ = false;                     // else it is new, or deleted

@@ -56,7 +56,7 @@ class RowFiller {
 
   // The same row with nothing where its shape was.
   IRowBuffer* withoutShape() {
-    check(direct_->put_RawValue(shape_, Variant()));
+    check(direct_->put_RawValue(shape_, Variant::null()));
     return buffer_.get();
   }
   bool hasShape() const { return shape_ >= 0; }

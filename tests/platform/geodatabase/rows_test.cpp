@@ -91,6 +91,10 @@ TEST_P(Rows, RefuseValuesThatTheirFieldCannotHold) {
   EXPECT_EQ(row->Store(), GDB_E_FIELD_NOT_NULLABLE);  // never set
   EXPECT_NE(pendingError().find("NAME"), std::string::npos);
   EXPECT_EQ(count(table.get()), 0);
+  ASSERT_OK(setValue(row.get(), L"NAME", Variant(L"old")));
+  for (const Variant& refused : {Variant(L"four"), Variant::null()})
+    EXPECT_LT(setValue(row.get(), L"NAME", refused), 0);
+  EXPECT_EQ(valueOf(row.get(), L"NAME").text(), L"old");
 }
 
 TEST_P(Rows, OutliveTheirCursorUnlessItRecyclesThem) {
