@@ -3,7 +3,9 @@
 #include "framework/parameters/variables.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/layervalue.h"
 #include "framework/utilities/valuebynow.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -14,6 +16,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
+#include "platform/gp/rastervalues.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
@@ -284,7 +287,19 @@ class Meaning {
     ComPtr<IGPValue> found;
     const KeptError quiet;
     if (utilities) utilities->MakeValueForType(pieceOfText(textOf(value.get())), type, found.out());
-    return found ? found : value;
+    return found ? layerInFile(type, found) : value;
+  }
+  // Raster tools ask their inputs for extent and cells, of which the file of a raster layer says nothing.
+  static ComPtr<IGPValue> layerInFile(IGPDataType* type, const ComPtr<IGPValue>& file) {
+    const String path = textOf(file.get());
+    ComPtr<ILayer> layer;
+    if ((!query<IGPGSXGeoDataType>(type) && !query<IGPRasterDataType>(type)) || !query<IDataElement>(file) ||
+        !path.EndsWithNoCase(L".lyr") || FAILED(openedLayerFile(path, layer)) || !query<IRasterLayer>(layer))
+      return file;
+    const auto value = valueOfLayer(query<IUnknown>(layer).get());
+    if (!elementIn(value.get())) return file;
+    query<IGPLayer>(value)->put_NameString(path);
+    return value;
   }
   // What a model will make is described before it lies there.
   static bool isBarePath(IGPValue* value) {

@@ -17,6 +17,7 @@ class SharedRasterLayer : public RasterTools {
     ASSERT_OK(layer->CreateFromFilePath(folder.file(L"dem.tif").c_str()));
     ASSERT_OK(query<ILayer>(layer)->put_Name(L"heights"));
     ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->AddLayer(query<ILayer>(layer).get()));
+    ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"heights.lyr").c_str()));
     ASSERT_EQ(tool(L"Slope_raster", {L"dem.tif", L"wanted.tif"}), S_OK) << messages;
   }
   void TearDown() override { create<IGPUtilities>(CLSID_GPUtilities)->RemoveLayer(L"heights"); }
@@ -27,9 +28,11 @@ TEST_F(SharedRasterLayer, StaysAsItIsWhateverAToolMakesOfIt) {
   gp.put(L"cellSize", L"60");
   ASSERT_EQ(tool(L"Slope_raster", {L"heights", L"part.tif"}), S_OK) << messages;
   gp.put(L"extent", L""), gp.put(L"cellSize", L"");
-  ASSERT_EQ(tool(L"Slope_raster", {L"heights", L"whole.tif"}), S_OK) << messages;
   EXPECT_EQ(cellsOf("part.tif").size(), 10u * 15);
-  EXPECT_TRUE(cellsOf("whole.tif") == cellsOf("wanted.tif"));
+  for (const wchar_t* const layer : {L"heights", L"heights.lyr"}) {
+    ASSERT_EQ(tool(L"Slope_raster", {layer, L"whole.tif"}), S_OK) << messages;
+    EXPECT_TRUE(cellsOf("whole.tif") == cellsOf("wanted.tif")) << narrow(layer);
+  }
 }
 
 TEST_F(SharedRasterLayer, GivesEachThreadItsCells) {
