@@ -292,6 +292,8 @@ class Input {
                            kYear10000 = 253'402'300'800'000;
     Variant moment(text);
     if (FAILED(moment.ChangeType(VT_I8))) return nullptr;
+    for (const wchar_t* const firstDay : {L"0101", L"01"})  // 2024 is a year, and 202407 a month
+      if (dateIn((text + firstDay).view())) return nullptr;
     const std::int64_t milliseconds = static_cast<const VARIANT&>(moment).llVal;
     if (milliseconds < kYear100 || milliseconds >= kYear10000) return nullptr;
     const auto date = create<IGPDate>(CLSID_GPDate);

@@ -442,6 +442,8 @@ TEST_F(ClientInput, IsToldWhatTheServiceTakes) {
       {L"GPLong", L"2,5", E_INVALIDARG, "It takes a whole number, like 12, and not '2,5'."},
       {L"GPDouble", L"viel", E_INVALIDARG, "It takes a number, like 12.5, and not 'viel'."},
       {L"GPDate", L"soon", E_INVALIDARG, "and not 'soon'."},
+      {L"GPDate", L"2024", E_INVALIDARG, "and not '2024'."},
+      {L"GPDate", L"202407", E_INVALIDARG, "and not '202407'."},
       {L"GPExtent", L"secret", E_ACCESSDENIED, "takes no data by the words 'secret'"},
       {L"GPCoordinateSystem", L"secret", E_ACCESSDENIED, "takes no data by the words 'secret'"},
       {L"analysis_cell_size", L"secret", E_ACCESSDENIED, "takes no data by the words 'secret'"},
