@@ -473,7 +473,10 @@ class RasterSupport final : public Object<IRasterSupport> {
     const auto bands = query<IRasterBandCollection>(opened);
     if (!bands) return refuse(&element, L"band of a raster");
     RETURN_IF_FAILED(bands->FindBand(path.GetFile(), band.out()));
-    return band ? (data = query<IUnknown>(band), S_OK) : refuse(&element, L"band of a raster");
+    if (!band) return refuse(&element, L"band of a raster");
+    // The only one is the whole raster, which has a table.
+    data = GEOUTIL_GetBandCount(opened.get()) == 1 ? opened : query<IUnknown>(band);
+    return S_OK;
   }
 
   template <class Element, class Kind>

@@ -206,9 +206,10 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zones.tif.vat.dbf") + " " + file("table.csv"));
   std::map<std::string, std::vector<double>> lands{{"low", expected["1"]}, {"high", expected["3"]}};
   lands["low"].insert(lands["low"].end(), expected["2"].begin(), expected["2"].end());
-  ASSERT_EQ(tool(L"ZoneTable_raster", {L"zones.tif", L"LAND", L"whole.tif", L"city.gdb/lands"}), S_OK)
-      << messages;
-  expectTable(L"city.gdb/lands", L"LAND", lands);
+  for (const wchar_t* const input : {L"zones.tif/Band_1", L"zones.tif"}) {
+    ASSERT_EQ(tool(L"ZoneTable_raster", {input, L"LAND", L"whole.tif", L"city.gdb/lands"}), S_OK) << messages;
+    expectTable(L"city.gdb/lands", L"LAND", lands);
+  }
   EXPECT_NE(messages.find("zones.tif: 1 row was left out for want of a value in 'LAND'."), std::string::npos)
       << messages;
   EXPECT_NE(messages.find("zones.tif: 1 value of its cells is not in its attribute table"), std::string::npos)
