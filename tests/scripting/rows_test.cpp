@@ -753,8 +753,13 @@ TEST_P(ScriptRows, DescriptionsAnswerByName) {
   EXPECT_EQ(Script(data.get(L"SpatialReference")).get(L"FactoryCode"), Variant(4326));
   EXPECT_EQ(names(data.get(L"Fields"), L"Name"), names(gp.call(L"ListFields", {path()}), L"Name"));
   EXPECT_EQ(names(gp.call(L"ListFields", {path(), L"n*", L"string"}), L"Name"), "NAME ");
-  Script indexes(data.get(L"Indexes"));
-  EXPECT_FALSE(Script(indexes.call(L"Next")).get(L"Name").text().IsEmpty());
+  const std::string indexes = names(data.get(L"Indexes"), L"Name");
+  const String file(folder.file(L"points.lyr"));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(table).get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), file));
+  EXPECT_NE(indexes, "");
+  EXPECT_EQ(names(gp.call(L"ListIndexes", {file}), L"Name"), indexes);
   EXPECT_TRUE(data.get(L"NoSuchThing").isEmpty());
   EXPECT_TRUE(FAILED(gp.tryCall(L"Describe", {path() + L"2"})));
   EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);
