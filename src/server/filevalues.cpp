@@ -16,6 +16,7 @@
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasterfiles.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/server/transport.h"
 #include "qiro/values/clonecompare.h"
 #include "src/server/attachedtable.h"
@@ -58,7 +59,8 @@ ComPtr<IRaster> ownRaster(IGPValue* input) {
   return raster;
 }
 
-void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
+// The name of the file, which has an ending.
+String saveAsTiff(IRaster& raster, const String& folder, const String& name) {
   const auto factory = create<IWorkspaceFactory>(CLSID_RasterWorkspaceFactory);
   const auto storage = create<IRasterStorageDef>(CLSID_RasterStorageDef);
   const auto properties = query<IRasterProps>(&raster);
@@ -73,6 +75,7 @@ void saveAsTiff(IRaster& raster, const String& folder, const String& name) {
   check(storage->put_PyramidLevel(0));
   check(storage->put_CompressionType(0));
   check(query<IRasterSaveAs>(&raster)->SaveAs(name, workspace.get(), L"TIFF", storage.get(), saved.out()));
+  return told(query<IDataset>(saved), &IDataset::get_Name);
 }
 
 // The files of a new raster take the place of the old one and of all that lay beside it, in one step.
@@ -205,8 +208,8 @@ HRESULT LoadRasterData(IGPValue* input, const wchar_t* folder, const wchar_t* fi
     DraftFiles made(toSystemPath(place.view()));
     const String folderOfDraft = fromUtf8(made.place().string());
     FileSystemPath written(folderOfDraft), target(place);
-    written.AppendFile(fileName), target.AppendFile(fileName);
-    saveAsTiff(*raster, folderOfDraft, fileName);
+    const String file = saveAsTiff(*raster, folderOfDraft, fileName);
+    written.AppendFile(file), target.AppendFile(file);
     attachTable(written);
     ComPtr<IGDSData> data;
     if (type != qiroGDSTransportTypeEmbedded) placeRaster(made, target);

@@ -146,17 +146,20 @@ TEST_F(ServiceValues, CarryRastersAndLeaveNothingBehind) {
 // A geodatabase cannot hold the file; a folder whose name begins like one can.
 TEST_F(ServiceValues, PutRastersBesideGeodatabasesAlone) {
   const struct {
-    const wchar_t *folder, *file;
-  } cases[] = {{L"jobs.gdbs/j1", L"jobs.gdbs/j1/a.tif"}, {L"city.gdb", L"b.tif"}};
+    const wchar_t *folder, *name, *file;
+  } cases[] = {{L"jobs.gdbs/j1", L"a.tif", L"jobs.gdbs/j1/a.tif"}, {L"city.gdb", L"b", L"b.tif"}};
   CreateDirectories(folder.file(L"jobs.gdbs/j1"));
   for (const auto& each : cases) {
     const auto value = create<IGPRasterData>(CLSID_GPRasterData);
     const FileSystemPath wanted(folder.file(each.file));
-    ASSERT_OK(
-        GPServerUtil::LoadRasterData(valueAt(sampleData("elevation.tif").wstring(), L"GPRasterLayer").get(),
-                                     folder.file(each.folder).c_str(), wanted.GetFile(), L"TIFF",
-                                     qiroGDSTransportTypeUrl, nullptr, value.get()));
+    ComPtr<IGDSData> data;
+    BString url;
+    ASSERT_OK(GPServerUtil::LoadRasterData(
+        valueAt(sampleData("elevation.tif").wstring(), L"GPRasterLayer").get(),
+        folder.file(each.folder).c_str(), each.name, L"TIFF", qiroGDSTransportTypeUrl, nullptr, value.get()));
     EXPECT_TRUE(FileExists(wanted.view())) << narrow(each.file);
+    value->get_Data(data.out()), data->get_URL(url.out());
+    EXPECT_EQ(url.view(), wanted.view());
   }
 }
 
