@@ -1,8 +1,10 @@
 #include "src/utilities/valuepaths.h"
 
 #include "platform/com/array.h"
+#include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/servicevalues.h"
 #include "platform/gp/toolbox.h"
 #include "platform/gp/valueparts.h"
@@ -49,7 +51,7 @@ class ValuePaths {
     BString path;
     if (FAILED(element.get_CatalogPath(path.out()))) return;
     const NewPath changed = newPath_(path.c_str());
-    if (!changed.path.IsEmpty()) element.put_CatalogPath(changed.path);
+    if (!changed.path.IsEmpty()) move(element, &IDataElement::put_CatalogPath, changed.path);
     ComPtr<IArray> children;
     if (changed.withChildren) element.get_Children(children.out());
     for (const auto& child : elementsOf<IGPValue>(children)) change(child.get());
@@ -61,7 +63,17 @@ class ValuePaths {
     BString name;
     if (FAILED(value.get_NameString(name.out()))) return;
     const NewPath changed = newPath_(name.c_str());
-    if (!changed.path.IsEmpty()) value.put_NameString(changed.path);
+    if (!changed.path.IsEmpty()) move(value, &Named::put_NameString, changed.path);
+  }
+
+  // The name by which data was said may mean a layer of it by the time it is used. It stays, as the data is called now.
+  template <class Named>
+  static void move(Named& named, HRESULT (Named::*putPath)(const wchar_t*), const String& path) {
+    const auto value = query<IGPValue>(&named);
+    const String said = saidNameOf(value.get()), before = GPCatalogPath(textOf(value.get())).GetFile();
+    (named.*putPath)(path);
+    if (!said.IsEmpty())
+      keepWords(value.get(), said.CompareNoCase(before) == 0 ? GPCatalogPath(path).GetFile() : said);
   }
 
   template <class HasPath>

@@ -2,6 +2,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/tables.h"
 #include "src/utilities/valuepaths.h"
 #include "tests/support/geodatabase.h"
@@ -189,6 +190,19 @@ TEST(StoredPaths, StayWhenTheFieldsOfALayerAreChosenAnew) {
     layer->putref_FieldInfo(fields);
     layer->get_DEFeatureClass(shown.out());
     EXPECT_EQ(pathOf(shown.get()), L".\\roads.shp");
+  }
+}
+
+// A layer of the data may have that name when it is used.
+TEST(StoredPaths, LeaveDataTheNameByWhichItWasSaid) {
+  for (const auto& [said, now] : {std::pair{L"MID", L"mid_1"}, {L"dots", L"dots"}, {L"", L""}}) {
+    const auto layer = create<IGPLayer>(CLSID_GPFeatureLayer);
+    layer->put_NameString(L"/town/city.gdb/mid");
+    for (const auto& value : {query<IGPValue>(layer), elementAt(L"/town/city.gdb/mid")}) {
+      keepSaidName(value.get(), said);
+      changePaths(value.get(), [](const String&) { return NewPath{L"/copy/city.gdb/mid_1"}; });
+      EXPECT_EQ(saidNameOf(value.get()), now);
+    }
   }
 }
 
