@@ -144,7 +144,7 @@ class AtServer : public ScriptPacking {
     addTool("Ancient", "print 'of another Python'", nullptr);  // the others do not suffer from it
     for (const Value& each : kValues)
       addTool(each.name, each.script, valueOf(each.type, fromUtf8(filled(each.text)).c_str()));
-    addTask(), addModel();
+    addTask(), addTaskByName(), addModel();
   }
   // Its user chooses among data by names.
   void addTask() {
@@ -164,6 +164,19 @@ class AtServer : public ScriptPacking {
     ASSERT_OK(query<IGPTask>(task)->PutParameter(
         L"data", 1, parameterOf(L"data", L"GPString", valueOf(L"GPString", L"all points")).get(),
         query<IGPDomain>(choices).get()));
+    ASSERT_OK(task->Store());
+  }
+  // Its data is called so in its workspace.
+  void addTaskByName() {
+    ComPtr<IGPTool> tool, task;
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const std::wstring holder = (town / "data/city.gdb").wstring();
+    ASSERT_OK(toolbox->OpenTool(L"Dots", tool.out()));
+    ASSERT_OK(process->putref_Tool(tool.get()));
+    ASSERT_OK(process->putref_EnvironmentManager(environments({{L"workspace", holder.c_str()}}).get()));
+    ASSERT_OK(process->PutValue(L"data", valueOf(L"GPFeatureLayer", L"points").get()));
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Named", L"", L"", L"", nullptr, task.out()));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
     ASSERT_OK(task->Store());
   }
   // Its data is a variable's.
@@ -345,7 +358,7 @@ class AtServer : public ScriptPacking {
           staging.find("The text '" + filled(each.text) + "' goes along as it is") != staging.npos;
       EXPECT_EQ(isTold ? each.told : run(file, each.name), each.told) << each.name;
     }
-    for (const char* const name : {"Chosen", "Modelled"}) EXPECT_EQ(run(file, name), "5") << name;
+    for (const char* const name : {"Chosen", "Named", "Modelled"}) EXPECT_EQ(run(file, name), "5") << name;
   }
 
   // --- The road to the server ---

@@ -224,7 +224,7 @@ ComPtr<IGPValue> copied(PackageRun& run, const ComPtr<IGPValue>& value, const Va
   if (!use.withData) return value;
   recordNeedsOfRows(run, value.get());
   const String copy = packData(run, pathMeant(run, path));
-  if (copy.IsEmpty() || copy == path) return value;
+  if (copy.IsEmpty() || copy == textOf(value.get())) return value;
   const auto packed = withRowsOf(run, value, sameKindAt(value, copy));
   keepSaidName(packed.get(), saidNameOfCopy(value.get(), path, copy));
   return packed;
