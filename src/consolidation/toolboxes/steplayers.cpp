@@ -12,6 +12,7 @@
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/processes.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/consolidation/toolboxes/values.h"
 
 namespace qiro::consolidation {
@@ -52,6 +53,9 @@ ComPtr<IGPValue> packLayerOfStep(PackageRun& run, const ComPtr<IGPValue>& value)
   const auto data = run.inHand.stepLayers.find(textOf(value.get()));
   const bool isLayer = query<IGPLayer>(value) || query<IGPTableView>(value);
   if (!isLayer || data == run.inHand.stepLayers.end() || exists(run, value)) return nullptr;
+  // Data that another tool makes has a place in the package. Said by its name there, it still means the layer.
+  const String* const made = run.tools.made.find(pathMeant(run, textOf(value.get())));
+  if (made && made == run.tools.made.find(textOf(data->second.get()))) return nullptr;
   return sameKindAt(value, nameOfLayerAt(textOf(packValue(run, data->second).get())));
 }
 
