@@ -35,6 +35,7 @@ const Tool kTools[] = {
      kModel,
      {{"DeleteFeatures_sample", "MID", "NUM > 1"}, {"CopyFeatures_sample", "NAME", "OUT"}}},
     {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
+    {"ReportLoud", kModel, {{"CopyFeatures_sample", "HOLDER/MidENDING", "OUT"}}},
     {"PrepareKept", kModel, {{"CopyFeatures_sample", "IN", "KEPT"}, {"CopyFeatures_sample", "MID", "OUT"}}},
     {"ReportScript", kScript, {}, "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
     {"ReportByName",
@@ -97,6 +98,9 @@ const Toolbox kToolboxes[] = {
     {"by its place in the settings",
      {"PrepareHere", "ReportThere", "CleanHere"},
      {{{{"PrepareHere", 5}, {"ReportThere"}}, "- 5"}, {{{"PrepareHere", 5}, {"CleanHere"}}, "- 2"}}},
+    {"in other letters",
+     {"Prepare", "ReportLoud", "Report"},
+     {{{{"Prepare", 5}, {"ReportLoud"}, {"Report"}}, "- 5 5"}}},
     {"scripts",
      {"Prepare", "PrepareTask", "ReportScript", "ReportByName", "RunsModel", "RunsTask", "AllScript"},
      {{{{"AllScript", 9}}, "9"},
@@ -129,8 +133,11 @@ class HandedOn : public ScriptPacking {
   // --- What its author has ---
 
   std::string filled(std::string text) const {
-    for (const auto& [word, place] :
-         {std::pair{"MID", mid}, {"TOWN", town}, {"HOLDER", mid.parent_path()}, {"NAME", mid.filename()}})
+    for (const auto& [word, place] : {std::pair{"MID", mid},
+                                      {"TOWN", town},
+                                      {"HOLDER", mid.parent_path()},
+                                      {"NAME", mid.filename()},
+                                      {"ENDING", mid.extension()}})
       for (std::size_t at; (at = text.find(word)) != text.npos;)
         text.replace(at, std::strlen(word), place.string());
     return text;

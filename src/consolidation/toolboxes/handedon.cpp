@@ -140,7 +140,10 @@ bool isMadeByTools(const PackageRun& run, const String& path) {
   return run.tools.made.find(path) && FileExists(holderOf(path).view());
 }
 
-String placeToBeMade(PackageRun& run, const String& path) {
+String placeToBeMade(PackageRun& run, const String& said) {
+  // Tools may say one file in different letters.
+  const String& made = *run.tools.made.find(said);
+  const String& path = made.CompareNoCase(said) == 0 ? made : said;
   const String holder = holderOf(path);
   const bool isFolder = GPCatalogPath(holder).GetDatabase().IsEmpty();
   Target& target = run.targetOf(isFolder ? folderWorkspace(holder) : workspaceAt(run, holder));
