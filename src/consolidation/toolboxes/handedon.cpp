@@ -17,6 +17,7 @@
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/programparts.h"
+#include "src/consolidation/source.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/toolsettings.h"
@@ -146,13 +147,16 @@ String placeToBeMade(PackageRun& run, const String& said) {
   const String& path = made.CompareNoCase(said) == 0 ? made : said;
   const String holder = holderOf(path);
   const bool isFolder = GPCatalogPath(holder).GetDatabase().IsEmpty();
-  Target& target = run.targetOf(isFolder ? folderWorkspace(holder) : workspaceAt(run, holder));
+  const auto workspace = isFolder ? folderWorkspace(holder) : workspaceAt(run, holder);
+  Target& target = run.targetOf(workspace);
   if (isFolder) {
     run.tools.scriptFolders.insert(target.folder().str());
     return target.folderPath() + L"/" + target.fileName(FileSystemPath(path).GetFile());
   }
   target.isNeeded = true;
   target.workspace();
+  if (hasConnectionFile(path))  // only there tables have owners
+    return target.workspacePath() + L"/" + ownName(*workspace, GPCatalogPath(path).GetFile());
   return target.workspacePath() + path.Mid(holder.GetLength());
 }
 

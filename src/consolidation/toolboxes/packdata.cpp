@@ -11,6 +11,7 @@
 #include "src/consolidation/foldercopies.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/privateplaces.h"
+#include "src/consolidation/scripts/programparts.h"
 #include "src/consolidation/source.h"
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
@@ -64,6 +65,13 @@ String leadToServer(PackageRun& run, const String& path) {
   return run.connectionFiles.pathInPackage(path, run.folders.folderFor(path));
 }
 
+// Also all of a server that does not answer.
+bool isLeftToServer(const PackageRun& run, const String& path) {
+  const String database = GPCatalogPath(path).GetDatabase();
+  const auto workspace = hasConnectionFile(database) ? workspaceAt(run, database) : nullptr;
+  return workspace ? staysOnServer(run.options, *workspace) : hasConnectionFile(path);
+}
+
 String packWhole(PackageRun& run, const String& path, IDataElement& folder) {
   if (!query<IDEFolder>(&folder) || !holdsHome(path)) return pathOf(copyWorkspace(run, folder));
   warn(L"The folder '" + path + L"' has all files of a user. They do not come along.");
@@ -111,8 +119,8 @@ String packClassesOf(PackageRun& run, const String& path, IRelationshipClass& re
 String packNewData(PackageRun& run, const String& path) {
   recordNeedsOfMap(run);
   const auto element = elementAt(run, path);
+  if (!element && isMadeByTools(run, path) && !isLeftToServer(run, path)) return placeToBeMade(run, path);
   if (!element && hasConnectionFile(path)) return leadToServer(run, path);
-  if (!element && isMadeByTools(run, path)) return placeToBeMade(run, path);
   if (!element) throw Failure{E_FAIL, L"'" + path.str() + L"' does not exist or cannot be opened."};
   if (query<IDEWorkspace>(element) || query<IDEFolder>(element)) return packWhole(run, path, *element);
   const auto opened = datasetAt(run, path);
