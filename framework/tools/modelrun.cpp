@@ -333,13 +333,18 @@ HRESULT ModelRun::leaveShown() {
   });
 }
 
-void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended) {
+void ModelRun::finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended, IGPMessages* messages) {
   if (!outer_ || SUCCEEDED(ended))
     for (const auto& value : outputs) whole_.passedOn_.mark(placeBehind(value.get()), [] { return false; });
   if (whole_.makesOnlyNew_ && FAILED(leaveShown())) whole_.makesOnlyNew_ = false;
   // Where a step has failed behind one that has written data over, its copies may be the last ones, however that was read.
   const bool mayGo = FAILED(ended) ? changed_.names().empty() : changed_.areIn(made_);
   if (!outer_ && makesOnlyNew_ && mayGo) passedOn_.remove();
+  if (outer_ || SUCCEEDED(ended)) return;
+  // As warnings: behind an error nobody would say any more why the model has failed.
+  for (const std::wstring& path : passedOn_.left())
+    messages->AddWarning(
+        (L"'" + path + L"' stays, which was made for later steps. Delete it when nobody needs it.").c_str());
 }
 
 void ModelRun::giveLastNames(IArray* parameters) {

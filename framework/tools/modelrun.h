@@ -6,7 +6,7 @@
 //   …
 //   run.end(later, settings);
 //   run.giveLastNames(parameters);        // of the model, when all have run
-//   run.finish(outputs, ended);           // also when a step has failed
+//   run.finish(outputs, ended, messages); // also when a step has failed
 //
 // All programs of a user share the scratch places. What a step writes there under a name of the model's own
 // ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
@@ -45,7 +45,7 @@ class ModelRun {
   // afterwards finds what was written last.
   void giveLastNames(IArray* parameters);
   // `outputs`: what the model's parameters have by now. An inner model that has failed hands out none of them.
-  void finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended);
+  void finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended, IGPMessages* messages);
 
  private:
   struct Held {

@@ -78,4 +78,12 @@ void PassedOn::remove() const {
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
 }
 
+std::set<std::wstring> PassedOn::left() const {
+  const KeptError quiet;
+  std::set<std::wstring> paths;
+  for (const Made& made : made_)
+    if (made.isRead && made.data.place().existing()) paths.insert(made.data.place().path().str());
+  return paths;
+}
+
 }  // namespace qiro

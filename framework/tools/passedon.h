@@ -6,8 +6,10 @@
 //   data.mark(place, isRead);      // a step has made it or handed it on: for a later one?
 //   data.leave(place);             // somebody's layer shows it from now on
 //   data.remove();                 // at the end
+//   data.left();                   // paths of what is still there
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "framework/tools/leftdata.h"
@@ -35,6 +37,7 @@ class PassedOn {
   void leave(const Place& place);
   // Others who write elsewhere in the geodatabase are mostly done in a moment. What is in use for longer stays.
   void remove() const;
+  std::set<std::wstring> left() const;
 
  private:
   struct Made {

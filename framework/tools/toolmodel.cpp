@@ -257,7 +257,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
   std::vector<ComPtr<IGPValue>> outputs;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters))
     if (isOutput(parameter.get())) outputs.push_back(valueFor(*parameter));
-  run.finish(outputs, hr);
+  run.finish(outputs, hr, messages);
   return hr;
 }
 

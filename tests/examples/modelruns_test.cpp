@@ -614,7 +614,7 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
     const char* name;
     std::function<std::vector<ComPtr<IMdProcess>>()> steps;
     ComPtr<IArray> parameters;
-    bool stays, fails = false;
+    bool stays, fails = false, isNamed = stays && fails;
   } cases[] = {
       {"read by a later step",
        [&] {
@@ -713,7 +713,7 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
          const auto shown = valueOf(L"GPFeatureLayer", L"shown");
          return std::vector{make(made), joining(shown, made, layer, L"Fail_joins")};
        },
-       none, true, true},
+       none, true, true, false},
       {"joined to a layer that a tool has made before",
        [&] {
          return std::vector{make(made), joining(valued(given), made, layer), reading(layer, kept)};
@@ -775,7 +775,7 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
   geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(path().c_str()));
   geoprocessor->put_OverwriteOutput(VARIANT_TRUE);
   const std::size_t count = onServer ? 2 : std::size(cases);  // there all stays
-  for (const auto& [name, steps, parameters, stays, fails] : std::span(cases).first(count)) {
+  for (const auto& [name, steps, parameters, stays, fails, isNamed] : std::span(cases).first(count)) {
     SCOPED_TRACE(name);
     forgetModels();
     const auto chain = modelOf(L"Chain", parameters, steps());
@@ -791,7 +791,9 @@ TEST_P(ModelRuns, LeaveNothingThatOnlyTheirStepsNeed) {
     const auto left = proposed();
     EXPECT_EQ(left != nullptr, stays || onServer)
         << narrow(told.view());  // there nobody can tell who has written
-    EXPECT_EQ(told.view().find(L"_CopyFeatures' stays"), told.view().npos) << narrow(told.view());
+    const std::wstring words = path(L"places_CopyFeatures' stays");
+    EXPECT_EQ(told.view().find(words) != told.view().npos, isNamed) << narrow(told.view());
+    EXPECT_EQ(told.view().find(words), told.view().rfind(words)) << narrow(told.view());
     if (left) {
       EXPECT_OK(query<IDataset>(left)->Delete());
     }
