@@ -16,6 +16,7 @@
 #include "platform/com/elements.h"
 #include "platform/datafiles/catalogpath.h"
 #include "platform/gp/result.h"
+#include "platform/gp/samerows.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
@@ -44,8 +45,10 @@ ComPtr<IGPValue> inFull(const ComPtr<IGPValue>& value, const String& workspace, 
   if (!isName || knownLayer(words) || knownTable(words) || (!isOutput && !existingName(words, workspace)))
     return nullptr;
   const String path = isOutput ? outputCatalogPath(words, workspace) : fullCatalogPath(words, workspace);
+  if (path == words) return nullptr;
+  if (const auto rows = sameRowsAt(value, path)) return rows;
   check(value->get_DataType(type.out()));
-  if (path != words) check(type->CreateValue(path, named.out()));
+  check(type->CreateValue(path, named.out()));
   return named;
 }
 

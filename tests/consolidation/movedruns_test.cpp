@@ -6,6 +6,7 @@
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/layerobjects.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/tooledit.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
@@ -23,6 +24,7 @@ struct Given {
   const char* name;
   std::wstring data;  // seen from the town's folder; else a layer's name
   Texts settings = {};
+  const wchar_t* rows = L"";
 };
 
 void put(IGPEnvironmentManager& settings, const Texts& values) {
@@ -50,7 +52,9 @@ class MovedRuns : public Packing {
     const auto process = create<IMdProcess>(CLSID_MdProcess);
     EXPECT_OK(geoprocessor->FindTool(L"CopyFeatures_sample", tool.out()));
     EXPECT_OK(process->putref_Tool(tool.get()));
-    EXPECT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", given.data.c_str()).get()));
+    const auto layer = valueOf(L"GPFeatureLayer", given.data.c_str());
+    if (const auto some = query<IGPFeatureLayer>(layer)) some->put_WhereClause(given.rows);
+    EXPECT_OK(process->PutValue(L"in_features", layer.get()));
     EXPECT_OK(process->PutValue(L"out_features", output.get()));
     const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
     put(*settings, given.settings);
@@ -209,6 +213,7 @@ TEST_F(MovedRuns, MakeTheSame) {
        path(L"points"),
        {{L"outputCoordinateSystem", L"3857"}, {L"extent", L"1.5 1.5 3.5 3.5"}}},
       {"data in its workspace", L"points", {{L"workspace", folder.file(L"city.gdb")}}},
+      {"some of its rows", L"points", {{L"workspace", folder.file(L"city.gdb")}}, L"NUM > 6"},
       {"a folder with percent signs", folder.file(L"My%20Town%20Data/lots.shp")},
   };
   for (const Given& given : all) {
