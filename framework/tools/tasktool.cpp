@@ -38,14 +38,17 @@ struct Setting {
 
 // The same data by its whole path; null for what is no name of data in the workspace.
 ComPtr<IGPValue> inFull(const ComPtr<IGPValue>& value, const String& workspace, bool isOutput) {
-  const String words = textOf(value.get());
+  constexpr std::wstring_view kWithin = L"%workspace%/";
+  const String text = textOf(value.get());
+  const bool isWithin = !isOutput && text.StartsWithNoCase(kWithin);  // outputs go to its user's
+  const String words = isWithin ? workspace + L"/" + text.Mid(kWithin.size()) : text;
   ComPtr<IGPDataType> type;
   ComPtr<IGPValue> named;
-  const bool isName = !words.IsEmpty() && words.Find(L'%') < 0 && GPCatalogPath(words).IsRelative();
-  if (!isName || knownLayer(words) || knownTable(words) || (!isOutput && !existingName(words, workspace)))
-    return nullptr;
+  const bool isName = !words.IsEmpty() && words.Find(L'%') < 0 && GPCatalogPath(words).IsRelative() &&
+                      !knownLayer(words) && !knownTable(words);
+  if ((!isWithin && !isName) || (!isOutput && !existingName(words, workspace))) return nullptr;
   const String path = isOutput ? outputCatalogPath(words, workspace) : fullCatalogPath(words, workspace);
-  if (path == words) return nullptr;
+  if (path == text) return nullptr;
   if (const auto rows = sameRowsAt(value, path)) return rows;
   check(value->get_DataType(type.out()));
   check(type->CreateValue(path, named.out()));

@@ -214,6 +214,10 @@ TEST_F(MovedRuns, MakeTheSame) {
        {{L"outputCoordinateSystem", L"3857"}, {L"extent", L"1.5 1.5 3.5 3.5"}}},
       {"data in its workspace", L"points", {{L"workspace", folder.file(L"city.gdb")}}},
       {"some of its rows", L"points", {{L"workspace", folder.file(L"city.gdb")}}, L"NUM > 6"},
+      {"the same by a variable",
+       L"%Workspace%/points",
+       {{L"workspace", folder.file(L"city.gdb")}},
+       L"NUM > 6"},
       {"a folder with percent signs", folder.file(L"My%20Town%20Data/lots.shp")},
   };
   for (const Given& given : all) {
