@@ -207,11 +207,12 @@ IRowBuffer* CopyRun::filled(IRow& row) {
 }
 
 // The shape may do once it is simplified. A feature that cannot be stored does not keep the others from being
-// copied.
+// copied, nor does a plain row that lacks a value.
 OnRefusal CopyRun::refused(IRow& row, HRESULT code, bool again) {
-  if (!shapes_ || isStoreFailure(code)) throw code;
+  const bool lacksValue = code == GDB_E_FIELD_NOT_NULLABLE;
+  if (isStoreFailure(code) || (!shapes_ && !lacksValue)) throw code;
   const String reason = takeErrorText();
-  if (!again && shapes_->repair() == S_OK) return OnRefusal::tryAgain;
+  if (!lacksValue && !again && shapes_->repair() == S_OK) return OnRefusal::tryAgain;
   reportError(code, reason.view());
   leaveOut(row, code);
   return OnRefusal::leaveOut;

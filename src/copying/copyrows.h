@@ -1,6 +1,7 @@
 // PerformCopyRows: the rows that a tool copies, by the fields that its user has mapped. One buffer, one buffered insert cursor, one transaction.
 // Rows of a feature class come with their shapes, and one that cannot be stored is reported and left out;
-// in a plain table it ends the copy. What is reported as copied is in the output, or all of it is undone.
+// in a plain table it ends the copy, unless it only lacks a value. What is reported as copied is in the output,
+// or all of it is undone.
 #pragma once
 
 #include "platform/com/losses.h"

@@ -254,7 +254,7 @@ TEST_F(FieldTransfer, GivesMissingValuesTheDefaultsOfTheirSubtype) {
   EXPECT_EQ(valuesOf(open(L"out").get(), L"STATE"), "open open open closed");
   EXPECT_EQ(valuesOf(open(L"out").get(), L"PAINT"), "grey grey grey red");
 
-  // Who has none is refused, and does not get that of the row before.
+  // Who has none is left out, and does not get that of the row before.
   ASSERT_OK(query<IFieldEdit>(paint)->put_DefaultValue(Variant()));
   const auto strict =
       query<ISubtypes>(createTable(L"strict", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
@@ -262,7 +262,10 @@ TEST_F(FieldTransfer, GivesMissingValuesTheDefaultsOfTheirSubtype) {
   ASSERT_OK(strict->put_SubtypeFieldName(L"KIND"));
   for (const int code : {1, 2}) ASSERT_OK(strict->AddSubtype(code, std::to_wstring(code).c_str()));
   ASSERT_OK(strict->put_DefaultValue(1, L"PAINT", Variant(L"red")));
-  EXPECT_EQ(copy(L"in", inCity(L"strict"), qiroCopyToTable), GDB_E_FIELD_NOT_NULLABLE);
+  EXPECT_OK(copy(L"in", inCity(L"strict"), qiroCopyToTable));
+  EXPECT_EQ(valuesOf(open(L"strict").get(), L"PAINT"), "red");
+  EXPECT_NE(told().find("1 of 2 rows were refused: The field 'PAINT' needs a value."), std::string::npos)
+      << told();
 }
 
 TEST_F(FieldTransfer, KnowsWhichFieldsAMappingMayConnect) {
