@@ -31,6 +31,7 @@
 #include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
+#include "platform/os/files.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
@@ -243,13 +244,19 @@ void holdForRequest(IArray* parameters, IGPEnvironmentManager* environments) {
   }
 }
 
-// What was told of the outputs before the run is no description of what is there now.
+// What was told of the outputs before the run is no description of what is there now. Other programs find a file only by
+// the letters that it has: who has asked for "ROADS.SHP" gets "ROADS.shp".
 void describeAnew(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     if (!isOutput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
-    if (const auto element = query<IDataElement>(value)) element->put_FullPropsRetrieved(VARIANT_FALSE);
+    const auto element = query<IDataElement>(value);
+    if (!element) continue;
+    element->put_FullPropsRetrieved(VARIANT_FALSE);
+    const String path = textOf(value.get()), made = fromUtf8(toSystemPath(path.view()).string()).c_str();
+    const bool hasOtherLetters = made != path && made.CompareNoCase(path) == 0;
+    if (hasOtherLetters && Place::at(path, L"", DataKind::file).isInFolder()) element->put_CatalogPath(made);
   }
 }
 

@@ -157,10 +157,10 @@ TEST_P(ToolRuns, ACommandLineHasTheSettingsOfItsScript) {
   ASSERT_OK(script.put(L"OverwriteOutput", Variant(true)));
   ASSERT_OK(script.call(L"Command", {L"CopyFeatures_sample places old"}, answer));
   EXPECT_EQ(rowsIn("old"), "3") << narrow(answer.text().view());
-  // Tables of a folder are outputs too.
+  // Tables of a folder are outputs too. Other programs find one by the answer.
   ASSERT_OK(
-      script.call(L"CountFeatures_sample", {L"places", L"NAME", folder.file(L"names.dbf").c_str()}, answer));
-  EXPECT_TRUE(FileExists(folder.file(L"names.dbf")));
+      script.call(L"CountFeatures_sample", {L"places", L"NAME", folder.file(L"NAMES.DBF").c_str()}, answer));
+  EXPECT_TRUE(std::filesystem::exists(answer.text().view())) << narrow(answer.text().view());
 }
 
 TEST_P(ToolRuns, AToolThatFailsLeavesTheOldOutput) {
