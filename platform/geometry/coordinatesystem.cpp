@@ -575,6 +575,9 @@ class Climb {
 // other map ends: a continent may lie between two places of the grid.
 WKSEnvelope transformed(const WKSEnvelope& area, const CoordinateSystem& from, const CoordinateSystem& to) {
   if (area.IsEmpty() || from.sameAs(to)) return area;
+  // One feature at (inf, inf), where failed projections leave it, and the others may lie anywhere.
+  constexpr double endless = std::numeric_limits<double>::infinity();
+  if (!std::isfinite(area.Width() + area.Height())) return {-endless, -endless, endless, endless};
   if (isGeographic(from) && isGeographic(to) && (from.isTurned() || to.isTurned()))
     return onMapOf(to, transformed(area, *from.geographic(), *to.geographic()));
   constexpr int steps = 20;

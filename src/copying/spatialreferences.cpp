@@ -67,26 +67,6 @@ bool beginsIn(IFeatureClass& features, const WKSEnvelope& area) {
   return false;
 }
 
-bool isEndless(const WKSEnvelope& box) { return !std::isfinite(box.Width() + box.Height()); }
-
-// Without those at (inf, inf), where failed projections leave them.
-WKSEnvelope extentOfPlaces(IFeatureClass& features) {
-  const ReadsOn readsOn;
-  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  WKSEnvelope all;
-  if (!filter) return all;
-  const KeptError quiet;
-  const auto cursor = shapesOf(features, filter.get());
-  ComPtr<IFeature> feature;
-  for (HRESULT found; (found = cursor->NextFeature(feature.out())) != S_FALSE;) {
-    ComPtr<IEnvelope> extent;
-    check(found);
-    if (feature->get_Extent(extent.out()) != S_OK) continue;
-    if (const WKSEnvelope box = envelopeOf(extent.get()); !isEndless(box)) all.Union(box);
-  }
-  return all;
-}
-
 struct Unit {
   double factor = 1;
   qiroUnits unit = qiroMeters;
@@ -188,10 +168,7 @@ WKSEnvelope ExtentAsItLies(IUnknown* dataset) {
   WKSEnvelope extent = envelopeOf(told(dataset, &IGeoDataset::get_Extent).get());
   const auto reference = told(dataset, &IGeoDataset::get_SpatialReference);
   const auto system = coordinateSystemOf(asItLies(reference.get(), extent).get());
-  if (!system || extent.IsEmpty() || system->kind() != CoordinateSystem::Kind::geographic) {
-    const auto features = query<IFeatureClass>(dataset);
-    return features && isEndless(extent) ? extentOfPlaces(*features) : extent;
-  }
+  if (!system || extent.IsEmpty() || system->kind() != CoordinateSystem::Kind::geographic) return extent;
   const double turn = 2 * std::numbers::pi / system->unit(), west = system->west();
   if (!(extent.Width() < 2 * turn)) extent.XMin = west, extent.XMax = west + turn;
   if (!(extent.Height() < turn)) extent.YMin = -turn / 4, extent.YMax = turn / 4;
