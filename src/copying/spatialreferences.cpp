@@ -165,7 +165,9 @@ ComPtr<ISpatialReference> ReferenceAsItLies(IUnknown* dataset) {
 }
 
 WKSEnvelope ExtentAsItLies(IUnknown* dataset) {
-  WKSEnvelope extent = envelopeOf(told(dataset, &IGeoDataset::get_Extent).get());
+  ComPtr<IEnvelope> own;
+  if (const auto data = query<IGeoDataset>(dataset)) check(data->get_Extent(own.out()));
+  WKSEnvelope extent = envelopeOf(own.get());
   const auto reference = told(dataset, &IGeoDataset::get_SpatialReference);
   const auto system = coordinateSystemOf(asItLies(reference.get(), extent).get());
   if (!system || extent.IsEmpty() || system->kind() != CoordinateSystem::Kind::geographic) return extent;

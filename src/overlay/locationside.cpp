@@ -40,11 +40,6 @@ LocationSide::LocationSide(IDataset* layer, ISelectionSet* selection, ISpatialRe
   check(features_->get_ShapeFieldName(shapeField_.out()));
   fields_ = hasIds_ ? BString((String(id.c_str()) + L"," + shapeField_.c_str()).c_str()) : shapeField_;
   ownExtent_ = ExtentAsItLies(features_.get());
-  if (const auto data = query<IGeoDataset>(features_); data && ownExtent_.IsEmpty()) {
-    ComPtr<IEnvelope> extent;  // one that cannot be read looks empty, too
-    check(data->get_Extent(extent.out()));
-    if (!envelopeOf(extent.get()).IsEmpty()) ownExtent_ = ExtentAsItLies(features_.get());
-  }
   own_ = asItLies(told(features_, &IGeoDataset::get_SpatialReference).get(), ownExtent_);
   if (const auto system = coordinateSystemOf(own_.get()); system && system->isTurned()) taken_ = own_;
   isProjected_ = !isSameSystem(own_.get(), reference);
