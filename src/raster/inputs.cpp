@@ -259,8 +259,12 @@ HRESULT GPRasterFuncBase::IsDEGeoInteger(IDEGeoDataset* element, VARIANT_BOOL* i
     band->get_IsInteger(integer);
   else if (const auto constant = query<IConstantValue>(element))
     constant->get_IsInteger(integer);
-  else if (const auto layer = layerOf<IGPRasterLayer>(element))
+  else if (const auto layer = layerOf<IGPRasterLayer>(element)) {
+    ComPtr<IDataElement> shown;  // which knows it best
+    query<IGPLayer>(layer)->get_DataElement(shown.out());
+    if (const auto data = query<IDEGeoDataset>(shown)) return IsDEGeoInteger(data.get(), integer);
     layer->get_IsInteger(integer);
+  }
   return S_OK;
 }
 

@@ -73,9 +73,11 @@ TEST_F(RasterOutputs, TablesAreShownWithTheirFields) {
       " ZONE:4 Count:1 Area:3 Min:1 Max:1 Range:1 Variety:1 Majority:1 Minority:1 Median:1 Mean:3 Std:3 "
       "Sum:3";
   const char kReal[] = " ZONE:4 Count:1 Area:3 Min:3 Max:3 Range:3 Mean:3 Std:3 Sum:3";
-  const auto layer = create<IGPRasterLayer>(CLSID_GPRasterLayer);
-  query<IGPLayer>(layer)->putref_DataElement(query<IDataElement>(rasterElement(false)).get());
-  layer->put_IsInteger(VARIANT_FALSE);
+  const auto layerOf = [&](bool isWhole) {
+    const auto layer = create<IGPLayer>(CLSID_GPRasterLayer);
+    layer->putref_DataElement(query<IDataElement>(rasterElement(isWhole)).get());
+    return query<IGPValue>(layer);
+  };
   const struct {
     std::wstring place;
     const wchar_t* tool;
@@ -84,7 +86,8 @@ TEST_F(RasterOutputs, TablesAreShownWithTheirFields) {
   } cases[] = {
       {path(L"t"), L"ZonalStatisticsAsTable", rasterElement(true), std::string("OBJECTID:6") + kWhole},
       {folder.file(L"t.DBF"), L"zonalstatisticsastable", rasterElement(false), std::string("OID:6") + kReal},
-      {folder.file(L"t"), L"ZonalStatisticsAsTable", query<IGPValue>(layer), std::string("ROWID:6") + kReal},
+      {folder.file(L"t"), L"ZonalStatisticsAsTable", layerOf(false), std::string("ROWID:6") + kReal},
+      {folder.file(L"t"), L"ZonalStatisticsAsTable", layerOf(true), std::string("ROWID:6") + kWhole},
       {folder.file(L"t.txt"), L"TabulateArea", nullptr, "ROWID_:6 ZONE:4"},
       {L"in_memory/t", L"Sample", nullptr, "ROWID_:6 X:3 Y:3"},
       {path(L"t"), L"Another", nullptr, "OBJECTID:6"},
