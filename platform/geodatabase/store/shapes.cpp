@@ -1,5 +1,6 @@
 #include "platform/geodatabase/store/shapes.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -336,7 +337,11 @@ ShapeProbe shapeProbe(IGeometry* geometry, qiroSpatialRelEnum relation, const st
   for (const RelationOf& each : relations) {
     if (each.asked != relation) continue;
     const auto way = wayToExtent(geometry, brought.get(), rowReference);
-    const Shape own = way ? Shape::envelope(withSides(shapeOf(geometry)->extent(), *way->to)) : *shape;
+    Shape own = way ? Shape::envelope(withSides(shapeOf(geometry)->extent(), *way->to)) : *shape;
+    // The extent of a layer with a feature at (inf, inf) is endless, with which no shape can be compared.
+    constexpr double far = 1e15;
+    if (query<IEnvelope>(geometry))
+      for (WKSPoint& at : own.xy) at = {std::clamp(at.X, -far, far), std::clamp(at.Y, -far, far)};
     return {box, std::make_unique<RelationTest>(own, box, each.relation, longitudes, way)};
   }
   throw Failure{E_INVALIDARG, L"Unknown spatial relation."};

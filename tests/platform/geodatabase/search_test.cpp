@@ -125,6 +125,11 @@ TEST_P(Search, TestsEverySpatialRelation) {
     ASSERT_OK(filter->putref_Geometry(makeGeometry(qiroGeometryPolygon).get()));
     EXPECT_EQ(count(table.get(), filter.get()), 0) << each.relation;
   }
+  constexpr double endless = std::numeric_limits<double>::infinity();
+  const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+  ASSERT_OK(filter->putref_Geometry(query<IGeometry>(makeEnvelope({11, 4, endless, endless})).get()));
+  ASSERT_OK(filter->put_SpatialRel(qiroSpatialRelIntersects));
+  EXPECT_EQ(valuesOf(table.get(), L"NAME", filter.get()), "around across beside away");
 }
 
 TEST_P(Search, ProjectsShapesAndFilters) {
