@@ -158,6 +158,12 @@ TEST_P(CopyFeatures, AppendsToAnOutputThatExists) {
   createPoints(L"more", 3);
   ASSERT_OK(copy(L"places", inCity(L"more"))) << codes();
   EXPECT_EQ(valuesOf(open(L"more").get(), L"NAME"), "p0 p1 p2 p0 p1");
+
+  // Into a copy of its own, too, where a name is as long as a server takes it.
+  const std::string longest(63, 'n');
+  EXPECT_EQ(ask("ALTER TABLE places RENAME COLUMN \"NAME\" TO " + longest), "");
+  for (int i = 0; i < 2; ++i) ASSERT_OK(copy(L"places", inCity(L"copied"))) << codes();
+  EXPECT_EQ(valuesOf(open(L"copied").get(), fromUtf8(longest).c_str()), "p0 p1 p0 p1");
 }
 
 // Attributes may be called like the id or the shape of the output, like words of SQL, or in two words. Their

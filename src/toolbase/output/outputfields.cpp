@@ -214,10 +214,8 @@ HRESULT GPFunctionBase::GenerateFields(IGPUtilities*, IGPEnvironmentManager* env
   if (!GetBooleanEnv(environments, GPEnvConstants::c_qualifiedFieldNames))
     removeTables(generated.get(), records, mode, firstGiven, fromCoverage);
   const std::vector<String> wanted = namesIn(generated.get());
-  const std::int32_t longest = target.longestFieldName.value_or(32);
-  if ((!target.longestFieldName || target.pld) && kind >= 0 && longest > 31) {
-    shortenNames(generated.get(), longest);
-  }
+  // Where a workspace says how long they may be, the field checker keeps to it, by names that Append finds again.
+  if (!target.longestFieldName && kind >= 0) shortenNames(generated.get(), 32);
   return validateNames(target, wanted, generated.get(), records, fields);
 }
 
