@@ -342,6 +342,10 @@ TEST_F(NewFeatureClasses, BringTheirDomainsAndSubtypes) {
   int count = 0;
   while (all->Next(domain.out()) == S_OK) ++count;
   EXPECT_EQ(count, 2);
+  // A shapefile does without them.
+  make(folder.file(L"streets.shp"), {streets});
+  ASSERT_OK(result);
+  EXPECT_EQ(pendingError(), "") << "a success leaves no words behind";
 }
 
 // Drawing rules go along, tied to the fields as they are called in the output.

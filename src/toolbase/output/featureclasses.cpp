@@ -1,6 +1,7 @@
 // New feature classes: simple ones, annotation and dimensions, with what a source class hands on.
 #include "platform/com/classid.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/annotation.h"
 #include "platform/geodatabase/coverage.h"
 #include "platform/geodatabase/datasetname.h"
@@ -240,6 +241,7 @@ HRESULT GPFunctionBase::CreateFeatureClass(IFeatureClass* source, IFeatureDatase
       }
     };
     const HRESULT hr = create();
+    const KeptError words;  // a shapefile has no subtypes, and does without
     if (SUCCEEDED(hr)) TransferSubtypes(query<ITable>(source).get(), query<ITable>(*newClass).get());
     return hr;
   });
