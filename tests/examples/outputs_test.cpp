@@ -479,6 +479,14 @@ TEST_F(ToolRunsOnServer, AddRowsToTheTableThatHasTheNameByNow) {
   EXPECT_EQ(rowsIn("old") + " " + rowsIn("older"), "3 5");
 }
 
+// Nobody needs the old one's fields as they were, also where there are moments among them.
+TEST_F(ToolRunsOnServer, AnOutputTakesNoRulesOfTheOldOne) {
+  ASSERT_EQ(ask("ALTER TABLE places ADD at timestamptz DEFAULT now(), ALTER \"NAME\" SET NOT NULL"), "");
+  ASSERT_OK(run(L"CopyFeatures_sample", {L"places", L"copied"})) << told;
+  ASSERT_EQ(ask("ALTER TABLE places ALTER \"NAME\" DROP NOT NULL; UPDATE places SET \"NAME\" = NULL"), "");
+  EXPECT_OK(run(L"CopyFeatures_sample", {L"places", L"copied"})) << told;
+}
+
 // Where names are short "population" may be either of two fields: it takes no values of the other.
 TEST_F(ToolRunsIntoAFile, AFieldWhoseShortNameMayMeanAnotherStaysEmptyAndIsTold) {
   for (const wchar_t* const name : {L"both", L"later"}) {

@@ -148,6 +148,7 @@ bool RowExchange::hasTypeOfItsOwn(const Pair& pair) const {
   constexpr std::string_view ours[] = {"bool",      "int2",  "int4", "int8", "float4",  "float8",  "date",
                                        "timestamp", "bytea", "uuid", "text", "varchar", "geometry"};
   const ServerColumn& column = old(pair);
+  if (oldTypes_.at(column.number) == madeTypes_.at(made(pair).number)) return false;
   std::string type = column.type.substr(column.type.find('.') + 1);
   std::erase(type, '"');  // around words of the language
   const bool isOurs = column.typeId == column.declaredId && std::ranges::find(ours, type) != std::end(ours);
