@@ -205,8 +205,9 @@ const wchar_t* testSchemaLock(IUnknown* data) {
   return L"TRUE";
 }
 
-HRESULT GpScriptBase::TestSchemaLock(const wchar_t* path, BSTR* answer) {
-  if (!path || !*path) return answerText(L"ERROR", answer);
+HRESULT GpScriptBase::TestSchemaLock(const wchar_t* given, BSTR* answer) {
+  if (!given || !*given) return answerText(L"ERROR", answer);
+  const String path = withVariables(given, m_environmentManager.get());
   ComPtr<IUnknown> data;
   String tested;
   if (hasHost() && lockByHost(path, tested)) return answerText(tested.view(), answer);

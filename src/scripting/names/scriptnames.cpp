@@ -5,6 +5,7 @@
 #include "platform/text/errortext.h"
 #include "src/scripting/pipe/work.h"
 #include "src/scripting/values/parametervalues.h"
+#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 namespace {
@@ -15,6 +16,10 @@ String textOf(VARIANT* argument) {
   String text;
   scripting::takeText(argument, text);
   return text;
+}
+// "%scratchGDB%" is one, too.
+String workspaceIn(VARIANT* argument, IGPEnvironmentManager* settings) {
+  return withVariables(textOf(argument), settings);
 }
 
 }  // namespace
@@ -31,8 +36,9 @@ HRESULT GpScriptBase::answerName(const wchar_t* name, VARIANT* workspace, BSTR* 
   *out = nullptr;
   if (IsInlineVariable(name)) return answerText(name, out);
   String answer, problem;
+  IGPEnvironmentManager* const settings = m_environmentManager.get();
   const HRESULT hr =
-      work<kQuestion>(name, textOf(workspace).c_str(), m_environmentManager.get(), answer, problem);
+      work<kQuestion>(name, workspaceIn(workspace, settings).c_str(), settings, answer, problem);
   if (!problem.IsEmpty()) m_lastErrorKind = kInvalidName, m_lastErrorText = problem;
   RETURN_IF_FAILED(hr);
   RETURN_IF_FAILED(answerText(answer.view(), out));
@@ -66,9 +72,10 @@ HRESULT GpScriptBase::CreateScratchName(VARIANT* prefix, VARIANT* suffix, VARIAN
   if (!path) return E_POINTER;
   *path = nullptr;
   String answer;
+  IGPEnvironmentManager* const settings = m_environmentManager.get();
   const HRESULT hr = work<PipeOperation::createScratchName>(
-      textOf(prefix).c_str(), textOf(suffix).c_str(), textOf(dataType).c_str(), textOf(workspace).c_str(),
-      m_environmentManager.get(), answer);
+      textOf(prefix).c_str(), textOf(suffix).c_str(), textOf(dataType).c_str(),
+      workspaceIn(workspace, settings).c_str(), settings, answer);
   return FAILED(hr) ? hr : answerText(answer.view(), path);
 }
 

@@ -291,7 +291,7 @@ HRESULT GpScriptBase::GetValueTable(VARIANT* argument, String& text) {
 
 void GpScriptBase::GetWorkspace(VARIANT* argument, IWorkspace** workspace) {
   String path = GPFunctionBase::GetCurrentWorkspace(m_environmentManager.get()), given;
-  if (takeText(argument, given) && !given.IsEmpty()) path = given;
+  if (takeText(argument, given) && !given.IsEmpty()) path = withVariables(given, m_environmentManager.get());
   if (const auto found = workspaceAt(path, m_utilities.get())) found.copyTo(workspace);
 }
 
