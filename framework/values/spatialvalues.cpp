@@ -78,9 +78,7 @@ ComPtr<ISpatialReference> systemOfData(const String& path) {
 // The text is the system's well-known text; a code ("4326") or a name of the register is read too, and a dataset,
 // whose system is meant.
 bool readSystem(const String& text, ComPtr<ISpatialReference>& reference) {
-  const std::int32_t code = text.AsLong();
-  auto found = code > 0 && std::to_wstring(code) == text.str() ? spatialReferenceOf(code)
-                                                               : spatialReferenceOf(text.str());
+  auto found = spatialReferenceOf(text.str());
   if (!found && !text.IsEmpty()) found = systemOfData(text);
   if (found) reference = found;
   return static_cast<bool>(found);

@@ -413,7 +413,9 @@ ComPtr<ISpatialReference> spatialReferenceOf(std::int32_t code) {
   return referenceOf(CoordinateSystem::fromCode(code));
 }
 ComPtr<ISpatialReference> spatialReferenceOf(const std::wstring& text) {
-  return referenceOf(CoordinateSystem::fromText(toUtf8(text)));
+  const std::int32_t code = String(text).AsLong();
+  return code > 0 && std::to_wstring(code) == text ? spatialReferenceOf(code)
+                                                   : referenceOf(CoordinateSystem::fromText(toUtf8(text)));
 }
 ComPtr<ISpatialReference> unknownSpatialReference() { return make<SpatialReference>(); }
 

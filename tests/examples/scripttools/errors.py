@@ -57,7 +57,7 @@ assert str(tovask.ClearSelection_management("cities")) == ""
 refused("'7'", tovask.CreateObject("Array").GetObject, 7)
 assert {"Exists", "SearchCursor", "CreateObject", "env"} < set(dir(tovask)), dir(tovask)
 system = tovask.CreateObject("SpatialReference")
-system.LoadFromString("EPSG:4326")
+system.LoadFromString("4326")
 refused("no coordinate system", system.LoadFromString, "EPSG:nix")
 assert system.FactoryCode == 4326
 tovask.SetParameterAsText(2, True)
