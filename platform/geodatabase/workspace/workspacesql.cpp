@@ -94,14 +94,16 @@ HRESULT WorkspaceObject::ParseColumnName(const wchar_t* full, BSTR* database, BS
                        {column, table, owner, database});
   });
 }
-// Files have one database and no owner: a table's name is its full name there.
+// Files have one database and no owner: a table's name is its full name there. Where none is named, as with a mere
+// field, nothing is.
 HRESULT WorkspaceObject::QualifyTableName(const wchar_t* database, const wchar_t* owner, const wchar_t* table,
                                           BSTR* full) {
+  if (!table || !*table) return answerText(L"", full);
   return answer([&] {
     std::wstring name;
     if (store_->server()) name = qualifier(database, owner);
     if (!name.empty()) name += L'.';
-    return answerText(name + (table ? table : L""), full);
+    return answerText(name + table, full);
   });
 }
 HRESULT WorkspaceObject::QualifyColumnName(const wchar_t* table, const wchar_t* column, BSTR* full) {

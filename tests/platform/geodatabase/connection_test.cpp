@@ -294,6 +294,8 @@ TEST_F(ConnectionOnServer, TellsWhereItLeads) {
   ASSERT_OK(query<IDatabaseUserInfo>(workspace)->get_ConnectedUser(owner.out()));
   ASSERT_OK(syntax->QualifyTableName(name.c_str(), owner, L"roads", text.out()));
   EXPECT_EQ(text.view(), name + L".public.roads");
+  ASSERT_OK(syntax->QualifyTableName(name.c_str(), owner, L"", table.out()));
+  EXPECT_EQ(table, L"") << "a mere field has no table to stand behind";
   BString first, second;
   ASSERT_OK(syntax->ParseTableName(text, first.out(), second.out(), table.out()));
   EXPECT_EQ(table, L"roads");
