@@ -61,9 +61,11 @@ class Tell final : public Object<GPFunctionBase> {
                                   qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)})
         .copyTo(out);
   }
-  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager*,
+  HRESULT Execute(IArray* values, ITrackCancel* cancel, IGPEnvironmentManager* settings,
                   IGPMessages* messages) override {
     ComPtr<IProgressor> progress;
+    ComPtr<IGPEnvironment> setting;
+    ComPtr<IGPValue> extent;
     cancel->get_Progressor(progress.out());
     String told = progress ? L"with progress" : L"without progress";
     for (std::int32_t i = 0; i < 4; ++i) {
@@ -75,6 +77,9 @@ class Tell final : public Object<GPFunctionBase> {
       parameter->get_Name(name.out()), parameter->get_Altered(&altered);
       told += L" " + String(name.c_str()) + L"=" + test::textOf(value) + (altered ? L"*" : L"");
     }
+    settings->FindEnvironment(L"extent", setting.out());
+    UnpackGPValue(setting.get(), extent.out());
+    if (const String within = test::textOf(extent); !within.IsEmpty()) told += L" within " + within;
     messages->AddMessage(told);
     const auto any = create<IGPVariant>(CLSID_GPVariant);
     any->put_Value(Variant(2.5));
@@ -375,9 +380,10 @@ class ScriptData : public test::Geodatabase {};
 
 // Names without a folder mean the data there, for inputs and outputs, and for this call alone.
 TEST_F(ScriptData, ACallMayHaveAWorkspaceOfItsOwn) {
-  createPoints(L"points", 1);
+  createPoints(L"points", 3);
   const auto script = GpScriptBase::GetGpScriptBase();
   const auto settings = create<IPropertySet>(CLSID_PropertySet);
+  settings->SetProperty(L"extent", Variant(L"points"));
   settings->SetProperty(L"workspace", Variant(folder.file(L"city.gdb").c_str()));
   ComPtr<IGPTool> tell, make;
   ASSERT_OK(script->CheckMethod(L"Tell_sums", tell.out()));
@@ -389,6 +395,7 @@ TEST_F(ScriptData, ACallMayHaveAWorkspaceOfItsOwn) {
   script->GetMessages(nullptr, told.out());
   EXPECT_NE(told.view().find(L"in=" + folder.file(L"city.gdb/points")), std::wstring_view::npos)
       << test::narrow(told.view());
+  EXPECT_NE(told.view().find(L" within 0 0 2 2"), std::wstring_view::npos) << test::narrow(told.view());
   // The tool makes nothing, and a warning tells that.
   EXPECT_EQ(script->InvokeMethod(make.get(), out, nullptr, settings.get(), &made), S_FALSE);
   EXPECT_EQ(made.text(), folder.file(L"city.gdb/made").c_str());

@@ -11,6 +11,7 @@
 #include "qiro/support/safearray.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/givensetting.h"
+#include "src/scripting/tools/settingsofcall.h"
 #include "src/scripting/values/parametervalues.h"
 
 namespace qiro {
@@ -138,13 +139,18 @@ HRESULT GpScriptBase::GenerateEnvOverride(IUnknown* override, IGPEnvironmentMana
   SafeArray nameList(names), valueList(values);
   const auto* const name = static_cast<BSTR*>(nameList.AccessData());
   const auto* const value = static_cast<VARIANT*>(valueList.AccessData());
-  for (std::uint32_t i = 0; name && value && i < nameList.GetCount(); ++i) {
-    ComPtr<IGPEnvironment> setting;
-    m_environmentManager->FindEnvironment(name[i], setting.out());
-    const auto copy = cloneOf(setting);
-    if (!copy) continue;
-    made->AddEnvironment(copy.get());
-    made->SetEnvironmentValue(copy.get(), givenSetting(*copy, value[i], m_environmentManager.get()));
+  // Others may name data in the call's own workspace.
+  for (const bool isWorkspace : {true, false}) {
+    const SettingsOfCall ofCall(*this, made.get());
+    for (std::uint32_t i = 0; name && value && i < nameList.GetCount(); ++i) {
+      ComPtr<IGPEnvironment> setting;
+      if ((String(name[i]).CompareNoCase(GPEnvConstants::c_workspace) == 0) != isWorkspace) continue;
+      made->FindEnvironment(name[i], setting.out());
+      const auto copy = cloneOf(setting);
+      if (!copy) continue;
+      made->AddEnvironment(copy.get());
+      made->SetEnvironmentValue(copy.get(), givenSetting(*copy, value[i], made.get()));
+    }
   }
   return made.copyTo(manager);
 }
