@@ -161,20 +161,12 @@ HRESULT GpScriptBase::ListIndexes(VARIANT* data, VARIANT* wildCard, IGpEnumObjec
   if (!list) return E_POINTER;
   *list = nullptr;
   ComPtr<IGpDescribeData> description;
-  ComPtr<IDETable> table;
   Variant all;
   const String pattern = textOf(wildCard);
   const auto matching = create<IArray>(CLSID_Array);
   if (!matching || !m_utilities) return E_FAIL;
   RETURN_IF_FAILED(Describe(data, nullptr, description.out()));
   RETURN_IF_FAILED(description->Describe(L"Indexes", all.out()));
-  // A layer file has none, but the layer in it has.
-  if (!all.object() && FAILED(decodeTable(data, table))) takeErrorText();
-  if (table) {
-    Variant rows(query<IUnknown>(table).get());
-    RETURN_IF_FAILED(Describe(&rows, nullptr, description.out()));
-    RETURN_IF_FAILED(description->Describe(L"Indexes", all.out()));
-  }
   const auto indexes = query<IGpEnumObject>(all.object());
   for (ComPtr<IDispatch> item; indexes && indexes->Next(item.out()) == S_OK;) {
     BString name;

@@ -760,6 +760,7 @@ TEST_P(ScriptRows, DescriptionsAnswerByName) {
   ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), file));
   EXPECT_NE(indexes, "");
   EXPECT_EQ(names(gp.call(L"ListIndexes", {file}), L"Name"), indexes);
+  EXPECT_EQ(Script(gp.call(L"Describe", {file})).get(L"ShapeType").text(), L"Point");
   EXPECT_TRUE(data.get(L"NoSuchThing").isEmpty());
   EXPECT_TRUE(FAILED(gp.tryCall(L"Describe", {path() + L"2"})));
   EXPECT_EQ(data.tryPut(L"Extent", Variant(1)), DISP_E_MEMBERNOTFOUND);

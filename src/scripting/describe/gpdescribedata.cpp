@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastervalues.h"
 #include "platform/gp/tables.h"
@@ -45,6 +48,24 @@ ComPtr<T> datasetOf(IUnknown* described) {
   return query<T>(dataset);
 }
 
+BString textOf(IUnknown* value) {
+  BString text;
+  if (const auto content = query<IGPValue>(value)) content->GetAsText(text.out());
+  return text;
+}
+
+// Null for all that is no layer file.
+ComPtr<IGPDescribe> layerInFile(IUnknown* described) {
+  const String path(textOf(described).c_str());
+  const auto utilities = path.EndsWithNoCase(L".lyr") ? create<IGPUtilities2>(CLSID_GPUtilities) : nullptr;
+  ComPtr<ILayer> layer;
+  ComPtr<IGPValue> value;
+  const KeptError quiet;
+  if (utilities && SUCCEEDED(utilities->OpenLayerFile(path, layer.out())))
+    create<IGPLayerObjects>(CLSID_GPUtilities)->MakeValueOfLayer(query<IUnknown>(layer).get(), value.out());
+  return query<IGPDescribe>(value);
+}
+
 HRESULT describeStorage(IUnknown* described, VARIANT* value) {
   const auto storage = datasetOf<IGeometryStorage>(described);
   qiroGeometryStorage kind = qiroStorageBinary;
@@ -59,12 +80,6 @@ void expandChildren(IDataElement* element) {
   const auto utilities = create<IGPUtilitiesData>(CLSID_GPUtilities);
   if (utilities && SUCCEEDED(utilities->ExpandChildren(element, nullptr)))
     element->put_ChildrenExpanded(VARIANT_TRUE);
-}
-
-BString textOf(IUnknown* value) {
-  BString text;
-  if (const auto content = query<IGPValue>(value)) content->GetAsText(text.out());
-  return text;
 }
 
 // Script objects for what scripts hand back to tools; null for other objects. They come before descriptions:
@@ -186,7 +201,10 @@ HRESULT describeData(IUnknown* described, const wchar_t* property, VARIANT* valu
         describeDocumentation(datasetOf<IUnknown>(described).get(), property, value) == S_OK)
       return S_OK;
   }
-  return description->Describe(property, value);
+  const HRESULT hr = description->Describe(property, value);
+  // What a layer file does not say of itself its layer does.
+  const auto layer = hr == S_FALSE ? layerInFile(described) : nullptr;
+  return layer ? layer->Describe(property, value) : hr;
 }
 
 HRESULT GpDescribeData::convert(const wchar_t* property, VARIANT* value) const {
