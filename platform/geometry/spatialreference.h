@@ -164,8 +164,8 @@ struct IToleranceCalculator : IUnknown {
 };
 inline constexpr CLSID CLSID_ToleranceCalculator = "{D35A2F40-2BB4-4785-A05F-22C54FB65129}"_guid;
 
-// References from codes and texts, also from a code that is a text; null for what is not known. The range, resolution and tolerance
-// are those that suit the system.
+// References from codes and texts, also from a code that is a text; null for what is not known. The range,
+// resolution and tolerance are those that suit the system.
 ComPtr<ISpatialReference> spatialReferenceOf(std::int32_t code);
 ComPtr<ISpatialReference> spatialReferenceOf(const std::wstring& text);
 ComPtr<ISpatialReference> unknownSpatialReference();
