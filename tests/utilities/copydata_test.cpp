@@ -187,6 +187,17 @@ TEST_P(CopyFeatureDataset, NamesWhatLiesInIt) {
   EXPECT_EQ(tablesIn("out.gpkg"), "Crossings Roads_lines Streets_Bridges Streets_lines");
 }
 
+class CopyDataOnServer : public CopyData {
+  Kind kind() const override { return Kind::server; }
+};
+
+TEST_F(CopyDataOnServer, GoesIntoTheSchemaThatIsNamed) {
+  ASSERT_EQ(Geodatabase::ask("CREATE SCHEMA water"), "");
+  const auto points = nameOf(createPoints(L"points", 3).get());
+  ASSERT_OK(copy(points, L"city.pld/points", L"city.pld/water.wells", nameOf(workspace.get())));
+  EXPECT_EQ(Geodatabase::ask("SELECT count(*) FROM water.wells"), "3");
+}
+
 // Files know no owners: a dot is a letter there.
 TEST_F(CopyData, KeepsBothPartsOfANameWithADot) {
   closeWorkspace();

@@ -24,7 +24,8 @@ CopyNames::CopyNames(Wishes wishes, IWorkspace* target)
   if (target && wishes_.toLocal) taken_.emplace(*target);
   VARIANT_BOOL ofFiles = VARIANT_FALSE;
   if (target) target->IsDirectory(&ofFiles);
-  wishes_.output = ofFiles ? FileSystemPath(wishes_.output).GetBaseName() : tableOf(wishes_.output);
+  inFull_ = ofFiles ? FileSystemPath(wishes_.output).GetBaseName() : wishes_.output;
+  wishes_.output = tableOf(inFull_);
 }
 
 void CopyNames::nameAll(IEnumNameMapping& mappings) {
@@ -41,8 +42,9 @@ bool CopyNames::isOwn(INameMapping& mapping) const {
 }
 
 void CopyNames::nameOwn(INameMapping& mapping) {
-  if (isOwn(mapping)) check(mapping.put_TargetName(wishes_.output));
-  if (!syntax_ || typeOfDataset(sourceOfMapping(mapping).get()) != qiroDTFeatureDataset) return;
+  const bool isContainer = typeOfDataset(sourceOfMapping(mapping).get()) == qiroDTFeatureDataset;
+  if (isOwn(mapping)) check(mapping.put_TargetName(isContainer ? wishes_.output : inFull_));
+  if (!syntax_ || !isContainer) return;
   BString invalid;
   syntax_->GetInvalidCharacters(invalid.out());
   String name = targetNameOf(mapping);

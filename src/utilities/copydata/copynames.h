@@ -44,6 +44,7 @@ class CopyNames {
   String tableOf(const String& name) const;
 
   Wishes wishes_;
+  String inFull_;                     // the wanted name, on a server with its schema
   ComPtr<ISQLSyntax> syntax_;         // null for folders
   std::optional<TargetNames> taken_;  // for who takes free names
   bool madeUnique_ = false;
