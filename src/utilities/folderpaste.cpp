@@ -242,8 +242,9 @@ int FolderPasteDatasetNames(IName* name, String destinationPath, bool* handled) 
     return isNetwork && copyNetworkFiles(name, destinationPath);
   const String made = catalogPathOf(copy.get());
   tellOfCopy(name, made);
-  // A geodatabase that had to be made has an ending of its own.
-  if (canonicalPath(Place::of(copy.get()).workspacePath().view()) != canonicalPath(folder.view())) {
+  // A geodatabase that had to be made has an ending of its own, and "roads.2023" loses its year.
+  if (canonicalPath(Place::of(copy.get()).workspacePath().view()) != canonicalPath(folder.view()) ||
+      (!wholeName && destination.GetBaseName() != withoutDataEnding(destination))) {
     const Losses list(destination.GetFile().str());
     Losses::tell(L"the copy lies in '" + made.str() + L"'");
   }

@@ -317,6 +317,9 @@ TEST_F(CopyData, PlainFoldersTakeAndGiveDatasets) {
   ASSERT_OK(copy(plain, L"plain", L"new.gdb", query<IName>(made)));
   ASSERT_OK(query<IName>(made)->Open(opened.out()));
   EXPECT_OK(query<IRasterWorkspaceEx>(opened)->OpenRasterDataset(L"heights", arrived.out()));
+
+  EXPECT_OK(copy(nameOf(points.get()), L"city.gdb/points", L"plain/old.2023", plain));
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "plain/old.2023.shp"));
 }
 
 // Who asks for a text gets one, and who asks for a table of a geodatabase that.

@@ -239,16 +239,19 @@ TEST_F(FolderPaste, BringsFilesIntoGeodatabasesAndReplacesNone) {
       std::string::npos);
 }
 
-// Who asks for a folder gets a geodatabase, which has an ending of its own.
-TEST_F(FolderPaste, TellsWhereItHasMadeAGeodatabase) {
+// Who asks for a folder gets a geodatabase, which has an ending of its own, and names lose theirs.
+TEST_F(FolderPaste, TellsWhereTheCopyLies) {
   ComPtr<IName> points;
   ASSERT_OK(query<IDataset>(createPoints(L"points", 3))->get_FullName(points.out()));
-  std::string told;
-  {
-    const Losses copy(L"places", [&](const std::wstring& sentence) { told += narrow(sentence); });
-    EXPECT_OK(paste(points, L"city.gdb/points", L"town/places"));
+  for (const auto& [place, name, copy] : {std::tuple{L"town/", L"places", "town.gdb/places'"},
+                                          std::tuple{L"town.gdb/", L"wells.2023", "town.gdb/wells'"}}) {
+    std::string told;
+    {
+      const Losses losses(name, [&](const std::wstring& sentence) { told += narrow(sentence); });
+      EXPECT_OK(paste(points, L"city.gdb/points", (std::wstring(place) + name).c_str()));
+    }
+    EXPECT_NE(told.find(copy), std::string::npos) << told;
   }
-  EXPECT_NE(told.find("town.gdb/places'"), std::string::npos) << told;
 }
 
 TEST(CopyMarks, AreFoundAtTheEnd) {

@@ -24,7 +24,7 @@ CopyNames::CopyNames(Wishes wishes, IWorkspace* target)
   if (target && wishes_.toLocal) taken_.emplace(*target);
   VARIANT_BOOL ofFiles = VARIANT_FALSE;
   if (target) target->IsDirectory(&ofFiles);
-  inFull_ = ofFiles ? FileSystemPath(wishes_.output).GetBaseName() : wishes_.output;
+  inFull_ = ofFiles ? withoutDataEnding(wishes_.output) : wishes_.output;
   wishes_.output = tableOf(inFull_);
 }
 

@@ -3,6 +3,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/text/told.h"
 
@@ -81,6 +82,10 @@ ComPtr<IDatasetName> sourceOfMapping(INameMapping& mapping) {
 }
 
 String nameOfDataset(IDatasetName* dataset) { return told(dataset, &IDatasetName::get_Name); }
+
+String withoutDataEnding(const FileSystemPath& file) {
+  return formatOf(file.view()).ending.empty() ? file.GetFile() : file.GetBaseName();
+}
 
 qiroDatasetType typeOfDataset(IDatasetName* dataset) {
   auto type = qiroDTAny;

@@ -3,7 +3,7 @@
 
 #include "platform/com/array.h"
 #include "platform/geodatabase/transfer.h"
-#include "platform/text/string.h"
+#include "platform/text/filesystempath.h"
 
 namespace qiro {
 
@@ -36,6 +36,9 @@ String nameOfDataset(IDatasetName* dataset);
 qiroDatasetType typeOfDataset(IDatasetName* dataset);
 ComPtr<IDatasetName> nameOfOpen(IUnknown* dataset);
 ComPtr<IUnknown> openName(IUnknown* name);  // null when that fails
+
+// "towns.shp" is called "towns", and "roads.2023" as it is.
+String withoutDataEnding(const FileSystemPath& file);
 
 // The mappings of a list as they are now, so that it can be edited on the way.
 std::vector<ComPtr<INameMapping>> mappingsIn(IEnumNameMapping* mappings);
