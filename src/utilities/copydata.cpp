@@ -133,7 +133,7 @@ class DataCopy {
     if (!whole_ && !names.madeUnique()) return extract(*mappings);
     check(runTransfer(*transfer, *mappings));
     if (wholeWorkspace_) copyRest(*mappings);
-    if (toLocal()) record(*mappings, names);
+    if (toLocal()) record(*mappings);
     return S_OK;
   }
 
@@ -352,18 +352,20 @@ class DataCopy {
   }
 
   // Where the remote datasets went.
-  void record(IEnumNameMapping& mappings, const CopyNames& names) {
+  void record(IEnumNameMapping& mappings) {
     for (const auto& mapping : mappingsIn(&mappings)) {
-      recordOne(*mapping, names);
-      for (const auto& child : mappingsIn(childrenOf(*mapping).get())) recordOne(*child, names);
+      BString container;
+      recordOne(*mapping, L"");
+      check(mapping->get_TargetName(container.out()));
+      for (const auto& child : mappingsIn(childrenOf(*mapping).get())) recordOne(*child, container);
     }
   }
-  void recordOne(INameMapping& mapping, const CopyNames& names) {
+  void recordOne(INameMapping& mapping, const wchar_t* container) {
     BString name;
     ComPtr<IEnumName> found;
     ComPtr<IName> copy;
     check(mapping.get_TargetName(name.out()));
-    LookUpTargetNames(query<IWorkspaceNames>(target_).get(), found.out(), names.container(), name);
+    LookUpTargetNames(query<IWorkspaceNames>(target_).get(), found.out(), container, name);
     if (!found || FAILED(found->Reset()) || found->Next(copy.out()) != S_OK) return;
     RecordCopiedPair(query<IName>(sourceOfMapping(mapping)).get(), copy.get(), request_.copiedSources,
                      request_.copiedTargets);

@@ -25,6 +25,7 @@ struct Wishes {
   bool schemaOnly = false;
   bool keepNames = false;
   StringArray from{}, to{};
+  IArray *sources = nullptr, *copies = nullptr;
 };
 
 class CopyData : public Geodatabase {
@@ -50,10 +51,10 @@ class CopyData : public Geodatabase {
                const ComPtr<IName>& target, const Wishes& wishes = {}) {
     ComPtr<IStringArray> from, to;
     wishes.from.copyTo(from.out()), wishes.to.copyTo(to.out());
-    return GeoprocessingUtil::CopyData(source.get(), folder.file(sourcePath).c_str(), nullptr,
-                                       folder.file(targetPath).c_str(), target.get(), wishes.keep, L"",
-                                       wishes.extent, wishes.schemaOnly, true, nullptr, nullptr, nullptr,
-                                       wishes.keepNames, from.get(), to.get(), nullptr, nullptr);
+    return GeoprocessingUtil::CopyData(
+        source.get(), folder.file(sourcePath).c_str(), nullptr, folder.file(targetPath).c_str(), target.get(),
+        wishes.keep, L"", wishes.extent, wishes.schemaOnly, true, nullptr, wishes.sources, wishes.copies,
+        wishes.keepNames, from.get(), to.get(), nullptr, nullptr);
   }
   std::string ask(const char* file, const std::string& sql) {
     return askSqlite((folder.path() / file).string(), sql);
@@ -196,6 +197,16 @@ TEST_F(CopyDataOnServer, GoesIntoTheSchemaThatIsNamed) {
   const auto points = nameOf(createPoints(L"points", 3).get());
   ASSERT_OK(copy(points, L"city.pld/points", L"city.pld/water.wells", nameOf(workspace.get())));
   EXPECT_EQ(Geodatabase::ask("SELECT count(*) FROM water.wells"), "3");
+}
+
+TEST_F(CopyDataOnServer, TellsWhereEachDatasetWent) {
+  const auto roads = makeDataset(L"Roads");
+  makeMember(*roads, L"lines");
+  const auto sources = create<IArray>(CLSID_Array), copies = create<IArray>(CLSID_Array);
+  ASSERT_OK(copy(nameOf(roads.get()), L"city.pld/Roads", L"out.gpkg/Roads", newPackage(),
+                 {.sources = sources.get(), .copies = copies.get()}));
+  EXPECT_EQ(countOf(sources.get()), 2);
+  EXPECT_EQ(countOf(copies.get()), 2);
 }
 
 // Files know no owners: a dot is a letter there.

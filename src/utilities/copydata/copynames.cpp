@@ -3,7 +3,6 @@
 #include "platform/com/answer.h"
 #include "platform/text/bstring.h"
 #include "platform/text/filesystempath.h"
-#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -95,12 +94,6 @@ String CopyNames::freeName(const String& current) {
   const std::wstring free = taken_->takeFree(own);
   if (free != taken_->corrected(own)) madeUnique_ = true;
   return free;
-}
-
-String CopyNames::container() const {
-  auto dataset = told(wishes_.source, &IFeatureClassName::get_FeatureDatasetName);
-  if (!dataset && typeOfDataset(wishes_.source.get()) == qiroDTFeatureDataset) dataset = wishes_.source;
-  return nameOfDataset(dataset.get());
 }
 
 String CopyNames::tableOf(const String& name) const {

@@ -31,8 +31,6 @@ class CopyNames {
   void nameAll(IEnumNameMapping& mappings);
   // Whether somebody else had a wanted name.
   bool madeUnique() const { return madeUnique_; }
-  // The feature dataset of the target in which the copies are looked for.
-  String container() const;
 
  private:
   bool isOwn(INameMapping& mapping) const;
