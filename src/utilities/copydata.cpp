@@ -343,8 +343,11 @@ class DataCopy {
     for (DirectoryCursor entry(path.view()); entry.Next();) {
       const String name(entry.GetName());
       const auto isOf = [&](const String& dataset) { return name.StartsWithNoCase(dataset.view()); };
-      if (entry.IsDots() || entry.IsHidden() || (!entry.IsDirectory() && std::ranges::any_of(datasets, isOf)))
-        continue;
+      // "towns.gpkg" is no part of "towns.shp".
+      const DataFormat& format = formatOf(name.view());
+      const bool isOwn = entry.IsDirectory() || format.holdsSeveral ||
+                         format.kind == DataFormatKind::document || format.kind == DataFormatKind::foreign;
+      if (entry.IsDots() || entry.IsHidden() || (!isOwn && std::ranges::any_of(datasets, isOf))) continue;
       others.push_back(L"'" + name.str() + L"'");
     }
     std::ranges::sort(others);

@@ -125,12 +125,14 @@ TEST_F(CopyData, OfAFolderNamesWhatCannotBeRead) {
         "' countries");
   std::filesystem::resize_file(data / "headless.shp", 50);
   std::filesystem::resize_file(data / "halved.dbf", std::filesystem::file_size(data / "halved.dbf") / 2);
+  std::ofstream(data / "good.kml") << "<kml/>";
   const auto source = nameAt(data.wstring());  // loads who else would listen
   Losses::tellThrough([](const std::wstring& sentence) { told.push_back(sentence); });
   EXPECT_EQ(copy(source, L"data", L"out.gpkg", newPackage()), S_FALSE);
   EXPECT_EQ(tablesIn("out.gpkg"), "good");
   for (const wchar_t* const name : {L"headless", L"halved"})
     EXPECT_EQ(std::ranges::count_if(told, [&](const auto& words) { return words.starts_with(name); }), 1);
+  EXPECT_TRUE(told.back().ends_with(L"the copy does not have 'good.kml'.")) << narrow(told.back());
   EXPECT_TRUE(FAILED(copy(nameAt((data / "halved.shp").wstring()), L"data/halved.shp", L"out.gpkg/halved",
                           nameAt(folder.file(L"out.gpkg")))));
   Losses::tellThrough(nullptr);
