@@ -11,6 +11,7 @@
 #include "platform/gp/valuetext.h"
 #include "platform/text/errortext.h"
 #include "platform/text/texttools.h"
+#include "platform/text/told.h"
 #include "qiro/scripting/schemalock.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipe/work.h"
@@ -41,6 +42,14 @@ ComPtr<IGPValue> nameOfData(VARIANT* data, IGPEnvironmentManager* settings) {
 bool standsForItself(const VARIANT& data) {
   return data.vt == VT_UNKNOWN && (query<IDataElement>(data.punkVal) || query<IGPLayer>(data.punkVal) ||
                                    query<IGPTableView>(data.punkVal) || query<IGPParameter>(data.punkVal));
+}
+
+// As the output of a tool, which was described before there was any.
+bool onlyNamesData(IGPValue* value) {
+  const auto element = query<IDataElement>(value);
+  return element &&
+         (query<IDETable>(element) || query<IDEGeoDataset>(element) || query<IDEWorkspace>(element)) &&
+         !told(element, &IDataElement::get_FullPropsRetrieved);
 }
 
 }  // namespace
@@ -120,7 +129,8 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   if (!description) return E_POINTER;
   *description = nullptr;
   auto value = valueOfArgument(data, dataType);
-  const HRESULT found = value && standsForItself(*data) ? S_OK : exist(value.get());
+  const bool isGiven = value && standsForItself(*data);
+  const HRESULT found = isGiven ? S_OK : exist(value.get());
   if (found != S_OK) return FAILED(found) ? found : noSuchData(data);
   // A table of another owner, by its short name, stays a mere text at first; so does what is there and cannot be
   // opened, and then the second look says why.
@@ -128,6 +138,11 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
     ComPtr<IDETable> table;
     RETURN_IF_FAILED(decodeTable(data, table));
     value = query<IGPValue>(table);
+  }
+  if (!isGiven && onlyNamesData(value.get())) {
+    ComPtr<IDataElement> whole;
+    RETURN_IF_FAILED(work<PipeOperation::makeDataElement>(textOf(value.get()).c_str(), whole.out()));
+    value = query<IGPValue>(whole);
   }
   const auto made = make<GpDescribeData>(value.get());
   made->SetScriptVersion(m_scriptVersion);

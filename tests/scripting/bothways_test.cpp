@@ -191,6 +191,12 @@ TEST_F(BothWays, DataIsDescribed) {
     s.list(s.get(points, L"Fields"), L"Name");
     s.list(s.get(points, L"Indexes"), L"Name");
     s.get(s.get(points, L"SpatialReference"), L"FactoryCode");
+    s.put(L"OverwriteOutput", Variant(true));
+    const String all = at(L"city.gdb/points").c_str();
+    const Variant copied = s.call(L"CopyFeatures_sample", {all, L"in_memory/first", L"NUM = 0"});
+    s.get(s.call(L"Describe", {copied}), L"Extent");
+    const Variant selected = s.call(L"SelectByLocation_sample", {all, L"INTERSECT", copied});
+    s.get(s.call(L"Describe", {selected}), L"FIDSet");
     s.put(L"ScriptVersion", Variant(10.0));
     s.get(s.call(L"Describe", {at(L"city.gdb/points").c_str()}), L"Extent");
     s.call(L"Describe", {at(L"city.gdb/lines").c_str()});
@@ -201,6 +207,8 @@ TEST_F(BothWays, DataIsDescribed) {
   EXPECT_HAS(told, ".Name = 8:nothing");
   EXPECT_HAS(told, ".Name = 8:places.csv");
   EXPECT_HAS(told, ".Extent = 8:0 0 1 1");
+  EXPECT_HAS(told, ".Extent = 8:0 0 0 0");  // of what a tool has made, not of its input
+  EXPECT_HAS(told, ".FIDSet = 8:1");
   EXPECT_HAS(told, ".Extent = an object");
   EXPECT_HAS(told, "'DATA/city.gdb/lines' does not exist");
 }
