@@ -681,6 +681,17 @@ TEST_P(ScriptRows, ValuesMayBeNull) {
   EXPECT_TRUE(FAILED(row.tryCall(L"SetNull", {L"Shape"})));
   EXPECT_EQ(row.tryPut(L"Shape", Variant(5)), E_FAIL);
   EXPECT_EQ(row.tryGet(L"nothing"), DISP_E_UNKNOWNNAME);
+
+  const auto lanes = test::makeField(L"LANES", qiroFieldTypeInteger, 0, false);
+  query<IFieldEdit>(lanes)->put_DefaultValue(Variant(2));
+  createTable(L"roads", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID), lanes}));
+  Script inserts = gp.call(L"InsertCursor", {path(L"roads")});
+  Script added = inserts.call(L"NewRow");
+  added.put(L"LANES", Variant(7));
+  added.call(L"SetNull", {L"LANES"});
+  inserts.call(L"InsertRow", {added.variant()});
+  endRows(inserts.variant().object());
+  EXPECT_EQ(names(gp.call(L"SearchCursor", {path(L"roads")}), L"LANES"), "2 ");
 }
 
 TEST_P(ScriptRows, PolygonsKeepTheirHoles) {

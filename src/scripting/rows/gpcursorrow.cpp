@@ -171,6 +171,10 @@ HRESULT GpCursorRow::SetNull(const wchar_t* field) {
   if (!canWrite()) return refuseChange(E_FAIL);
   if (found->type == qiroFieldTypeGeometry)
     return reportError(E_FAIL, L"The shape of a row can be changed, not taken away.");
+  if (!found->nullable && isNew()) {  // gets its default, or is refused with the row
+    if (const auto at = static_cast<std::size_t>(index); has(at)) values_[at] = written_[at] = Variant();
+    return S_OK;
+  }
   if (!found->nullable)
     return reportError(E_INVALIDARG, L"The field '" + found->name.str() + L"' needs a value.");
   return write(index, Variant::null());
