@@ -463,9 +463,14 @@ TEST_F(ScriptRowsOfAFile, WithShapesThatCannotBeReadAreNotMissing) {
   ASSERT_OK(workspace->ExecuteSQL(
       L"UPDATE points SET Shape = x'47500001E610000001080000000300000000000000000000000000000000000000000000"
       L"000000F03F000000000000F03F00000000000000400000000000000000' WHERE NUM = 1"));
-  Script source = gp.call(L"SearchCursor", {path(), L"NUM = 1"}),
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"UPDATE points SET Shape = x'47500001E61000000101000000000000000000F07F000000000000F07F' WHERE NUM = 2"));
+  Script source = gp.call(L"SearchCursor", {path(), L"NUM IN (1, 2)"}),
          inserts = gp.call(L"InsertCursor", {path()});
-  EXPECT_EQ(inserts.tryCall(L"InsertRow", {Script(source.call(L"Next")).variant()}), DISP_E_EXCEPTION);
+  for (const wchar_t* const reason : {L"is a curve", L"has a vertex that is no number"}) {
+    EXPECT_EQ(inserts.tryCall(L"InsertRow", {Script(source.call(L"Next")).variant()}), DISP_E_EXCEPTION);
+    EXPECT_GE(inserts.thrown().Find(reason), 0) << test::narrow(inserts.thrown().view());
+  }
 }
 
 // Other programs often leave open what kind of geometry a class has.

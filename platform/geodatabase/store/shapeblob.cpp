@@ -152,7 +152,7 @@ bool lacksPlaces(std::string_view wkb) {
   in.order(in.byte() == 1);
   const std::uint32_t kind = wkbTypeOf(in.word()).kind;
   Shape shape;
-  return kind > wkbPoint && kind <= wkbMultiPolygon && !readWkb(wkb, shape);
+  return kind >= wkbPoint && kind <= wkbMultiPolygon && !readWkb(wkb, shape);
 }
 
 ShapeBlob readShapeBlob(std::string_view blob) {
