@@ -369,31 +369,38 @@ TEST_F(ScriptsWithServers, OnServerLeadServicesThere) {
   EXPECT_EQ(runTool(folder.path() / "service/v101/Town.tbx", "Count"), "[3, 3]");
 }
 
-// A table that one tool makes and another reads is none of the server's in a package that has its data.
+// A table that one tool makes and another reads is none of the server's in a package that has its data. It takes nobody's
+// place there, and is found in whatever way tools say it.
 TEST_F(ScriptsWithServers, OnServerHandOnWhatIsNotThereYet) {
   createPoints(L"trees", 3);
+  ASSERT_EQ(onServer->ask("CREATE SCHEMA water; CREATE TABLE water.mid (LIKE trees INCLUDING ALL)"), "");
+  const std::string city = narrow(path());
+  const fs::path script = folder.path() / "report.py", packed = package / "v105/Town.tbx";
+  std::ofstream(script) << "import tovask\ntovask.env.workspace = '" + city +
+                               "'\ntold = [len(list(tovask.SearchCursor(each))) for each in ('" + city +
+                               "/water.mid', '" + city + "/mid', '" + city +
+                               "/public.mid', 'public.mid')]\ntovask.SetParameterAsText(2, str(told))\n";
   const auto toolbox = newToolbox(folder.path(), "Town");
-  for (const auto& [name, from, to] :
-       {std::tuple{L"Prepare", L"trees", L"public.mid"}, {L"Report", L"public.mid", L"report"}}) {
-    ComPtr<IGPTool> copying, task;
-    const auto process = create<IMdProcess>(CLSID_MdProcess);
-    ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
-    ASSERT_OK(process->putref_Tool(copying.get()));
-    ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", path(from).c_str()).get()));
-    ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", path(to).c_str()).get()));
-    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, name, L"", L"", L"", nullptr, task.out()));
-    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
-    ASSERT_OK(task->Store());
-  }
+  addTool(*toolbox, "Report", script);
+  ComPtr<IGPTool> copying, task;
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", path(L"trees").c_str()).get()));
+  ASSERT_OK(
+      process->PutValue(L"out_features", valueOf(L"DEFeatureClass", path(L"public.mid").c_str()).get()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Prepare", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  ASSERT_OK(task->Store());
   EXPECT_EQ(pack(toolbox, package), "");
   EXPECT_FALSE(fs::exists(package / "v105/city.pld"));
   const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
-  const auto none = create<IVariantArray>(CLSID_VariantArray);
   ComPtr<IGeoProcessorResult> result;
-  ASSERT_OK(
-      query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile((package / "v105/Town.tbx").wstring().c_str()));
-  for (const wchar_t* const tool : {L"Prepare_town", L"Report_town"})
-    EXPECT_OK(geoprocessor->Execute(tool, none.get(), nullptr, result.out())) << pendingError();
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(packed.wstring().c_str()));
+  EXPECT_OK(geoprocessor->Execute(L"Prepare_town", create<IVariantArray>(CLSID_VariantArray).get(), nullptr,
+                                  result.out()))
+      << pendingError();
+  EXPECT_EQ(runTool(packed, "Report"), "[0, 3, 3, 3]");
 }
 
 // The tables that their texts name come along, or the way to the server.

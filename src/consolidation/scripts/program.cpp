@@ -357,9 +357,17 @@ void Program::bringDataOf(const String& geodatabase) {
 // Other tools make it, and it is not here yet: words name it like all that is.
 void Program::bringWhatIsMade(const String& holder) {
   if (run_.tools.made.isEmpty()) return;
-  for (const std::wstring& word : needs_->words)
-    if (const String* const path = run_.tools.made.find(holder + L"/" + word); path && !isHere(run_, *path))
-      packData(run_, *path);
+  const bool isOnServer = hasConnectionFile(holder);  // where isHere() asks nobody
+  for (const std::wstring& word : needs_->words) {
+    const String* const path = run_.tools.made.find(holder + L"/" + word);
+    if (!path || (!isOnServer && isHere(run_, *path))) continue;
+    const String now = FileSystemPath(packData(run_, *path)).GetFile();
+    if (!isOnServer || now.CompareNoCase(String(word)) == 0) continue;
+    if (isPlainWord(word))
+      renamed_.insert(path->str());
+    else
+      tables_[word] = now;
+  }
 }
 
 // Servers call a table "town.public.trees", and scripts "trees". "public.trees" gets the name that the table has

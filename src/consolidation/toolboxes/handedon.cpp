@@ -141,10 +141,11 @@ bool isMadeByTools(const PackageRun& run, const String& path) {
   return run.tools.made.find(path) && FileExists(holderOf(path).view());
 }
 
-String placeToBeMade(PackageRun& run, const String& said) {
-  // Tools may say one file in different letters.
-  const String& made = *run.tools.made.find(said);
-  const String& path = made.CompareNoCase(said) == 0 ? made : said;
+String placeToBeMade(PackageRun& run, const String& path) {
+  // Tools may say one file in different letters, and a server's table with its owner or without.
+  const String& made = *run.tools.made.find(path);
+  const bool isOne = hasConnectionFile(path) || made.CompareNoCase(path) == 0;
+  if (isOne && made != path) return packData(run, made);
   const String holder = holderOf(path);
   const bool isFolder = GPCatalogPath(holder).GetDatabase().IsEmpty();
   const auto workspace = isFolder ? folderWorkspace(holder) : workspaceAt(run, holder);
@@ -155,8 +156,9 @@ String placeToBeMade(PackageRun& run, const String& said) {
   }
   target.isNeeded = true;
   target.workspace();
-  if (hasConnectionFile(path))  // only there tables have owners
-    return target.workspacePath() + L"/" + ownName(*workspace, GPCatalogPath(path).GetFile());
+  if (hasConnectionFile(path))  // the tables of several owners lie there
+    return target.workspacePath() + L"/" +
+           target.freeName(ownName(*workspace, GPCatalogPath(path).GetFile()));
   return target.workspacePath() + path.Mid(holder.GetLength());
 }
 

@@ -2,8 +2,6 @@
 
 #include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/place.h"
-#include "platform/os/canonicalpath.h"
-#include "src/consolidation/connectionfiles.h"
 
 namespace qiro::consolidation {
 namespace {
@@ -16,12 +14,8 @@ String plainName(const String& path) {
   return isInDatabase ? name.Mid(name.ReverseFind(L'.') + 1) : place.GetBaseName();
 }
 
-// No server is asked.
 bool isSame(const String& path, const String& other) {
-  if (path == other) return true;
-  if (hasConnectionFile(path) || hasConnectionFile(other))
-    return canonicalPath(path.view()) == canonicalPath(other.view());
-  return Place::at(path, L"") == Place::at(other, L"");
+  return path == other || Place::at(path, L"") == Place::at(other, L"");
 }
 
 }  // namespace
