@@ -181,6 +181,9 @@ class _Mover:
                 self._replace(each.node, self.variables.name_for(each.value, place=self._scratch(each.value)))
                 continue
             found = [path for _, path in said_paths(each.value, each.goes_on) if path in places]
+            if each.value.startswith(_PACKAGE) and (places.get(home) or _PACKAGE) != _PACKAGE:
+                places[_PACKAGE] = places[home]
+                found.insert(0, _PACKAGE)
             if found and not self._move(each, found):
                 self.stays += [{"line": each.node.lineno, "path": path} for path in found]
         for node in nodes:

@@ -276,6 +276,8 @@ class Constants:
             return True
         if isinstance(part, ast.Call) and self.called(part.func) in _OWN_FILES:
             return True
+        if isinstance(part, ast.Constant) and str(part.value).startswith(PLACES[PACKAGE]):
+            return True
         if depth < _DEEPEST and self.functions and isinstance(part, ast.Call) and self.said(part).answer:
             if self.is_own(self.said(part).answer, depth + 1):
                 return True

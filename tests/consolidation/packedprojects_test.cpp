@@ -22,6 +22,9 @@ constexpr Case kCases[] = {
      "def project(file):\n    file = os.path.abspath(file)\n    return os.path.dirname(os.path.dirname(os.path.dirname(file)))\n"
      "told = open(project(__file__) + '/data/notes.txt').read()"},
     {"Root", "ROOT = 'PROJECT'\ntold = open(ROOT + '/data/notes.txt').read()"},
+    {"Variable",
+     "name = 'points'\ntold = [rows('%packageWorkspace%/../data/city.gdb/wells'),\n"
+     "        rows(f'%packageWorkspace%/../data/city.gdb/{name}')]"},
     {"Project",
      "told = sorted(os.listdir(os.path.join(os.path.dirname(os.path.dirname(os.path.realpath(here))), 'data', '2025')))"},
     {"Years", "told = [os.path.exists(f'{DATA}/{year}/trees.txt') for year in range(2023, 2026)]"},
