@@ -44,6 +44,20 @@ fs::path rootOf(const fs::path& path, const fs::path& home) {
   return {};
 }
 
+// Folders may differ in letter case alone: one that is not made yet would be taken for the other.
+void makeBesideNamesake(const fs::path& folder) {
+  std::error_code ignored;  // who writes there tells
+  if (fs::exists(folder, ignored)) return;
+  makeBesideNamesake(folder.parent_path());
+  if (isFolder(fromUtf8(folder.string()))) fs::create_directory(folder, ignored);
+}
+
+String placeFor(const fs::path& source, const fs::path& place) {
+  std::error_code ignored;
+  makeBesideNamesake(fs::is_directory(source, ignored) ? place : place.parent_path());
+  return fromUtf8(place.string());
+}
+
 }  // namespace
 
 void KeptPlaces::keep(const String& root, const String& release) {
@@ -54,7 +68,7 @@ String KeptPlaces::of(const String& path) {
   if (!areKept() || path.IsEmpty()) return {};
   const fs::path whole = normal(path.str()), home = toSystemPath(home_), release = toSystemPath(release_);
   if (whole == home) return release_;
-  if (isIn(whole, home)) return fromUtf8((release / whole.lexically_relative(home)).string());
+  if (isIn(whole, home)) return placeFor(whole, release / whole.lexically_relative(home));
   const fs::path root = isIn(home, whole) ? fs::path() : rootOf(whole, home);
   if (root.empty()) return {};
   const auto [place, isNew] = places_.try_emplace(fromUtf8(root.string()));
@@ -69,8 +83,8 @@ String KeptPlaces::of(const String& path) {
     for (int i = 1; isTaken(free); ++i) free = name + std::to_string(i);
     place->second = fromUtf8((release / free).string());
   }
-  const fs::path there = toSystemPath(place->second);
-  return whole == root ? place->second : fromUtf8((there / whole.lexically_relative(root)).string());
+  const fs::path there = toUtf8(place->second);
+  return placeFor(whole, whole == root ? there : there / whole.lexically_relative(root));
 }
 
 }  // namespace qiro::consolidation

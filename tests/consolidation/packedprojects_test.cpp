@@ -195,6 +195,8 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
        "import inspect\nown = os.path.dirname(inspect.getsourcefile(lambda: 0))\n"
        "told = open(os.path.join(own, '..', '..', 'data', 'notes.txt')).read()"},
       {"Toolbox", "told = open(os.path.join(tovask.env.packageWorkspace, '..', 'data', 'notes.txt')).read()"},
+      {"Letters",
+       "told = [len(list(tovask.SearchCursor(each))) for each in ('PROJECT/out/lots.shp', 'PROJECT/OUT/lots.shp')]"},
       {"Filled",
        "from string import Template\n"
        "told = open(Template('PROJECT/data/$year/trees.txt').substitute(year=2024)).read()"},
@@ -216,6 +218,11 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
   for (const auto& [name, hours] : {std::pair{"ashes", 2}, {"elms", 1}, {"oaks", 3}})
     fs::last_write_time(project / "data/years" / (std::string(name) + ".txt"),
                         now - std::chrono::hours(hours));
+  for (const auto& [place, table] : {std::pair{"out", "points"}, {"OUT", "wells"}}) {
+    fs::create_directory(project / place);
+    run("ogr2ogr '" + (project / place / "lots.shp").string() + "' '" +
+        (project / "data/city.gdb/geodatabase.gpkg").string() + "' " + table);
+  }
   std::vector<std::string> before;
   for (const Case& each : cases) {
     const std::string name = each.name, file = "tools/scripts/" + name + ".py";
