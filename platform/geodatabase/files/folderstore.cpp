@@ -40,7 +40,8 @@ using store::TableStore;
 
 class FolderStore : public store::WorkspaceStore {
  public:
-  FolderStore(std::wstring path, CLSID factory) : path_(std::move(path)), factory_(factory) {}
+  FolderStore(const std::wstring& path, CLSID factory)
+      : path_(fromUtf8(toSystemPath(path).string())), factory_(factory) {}
   std::wstring path() const override { return path_; }
   qiroWorkspaceType type() const override { return qiroFileSystemWorkspace; }
   CLSID factory() const override { return factory_; }

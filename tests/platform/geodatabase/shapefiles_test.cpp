@@ -441,6 +441,17 @@ TEST_F(Shapefiles, AreToldApartByLetterCase) {
   EXPECT_EQ(open(L"a"), small);
 }
 
+TEST_F(Shapefiles, AreFoundInFoldersInOtherLetters) {
+  ComPtr<IWorkspace> opened;
+  ComPtr<ITable> towns;
+  std::filesystem::create_directory(folder.path() / "out");
+  copyData("shapefiles/russian", folder.path() / "out");
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ShapefileWorkspaceFactory)
+                ->OpenFromFile(folder.file(L"OUT").c_str(), 0, opened.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(opened)->OpenTable(L"russian.shp", towns.out()));
+  EXPECT_EQ(count(towns.get()), 2);
+}
+
 TEST_F(Shapefiles, GetAndLoseFields) {
   copyData("shapefiles/russian", folder.path());
   const auto towns = open(L"russian");
