@@ -367,7 +367,7 @@ TEST_P(ScriptRows, OfAJoinTakeTheNamesThatFieldsHaveThere) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(table).get()));
   joinByNumber(*layer, *partners, *table);
-  Script rows = gp.call(L"UpdateCursor", {Variant(query<IUnknown>(layer).get()), L"NUM = 2"});
+  Script rows = gp.call(L"UpdateCursor", {Variant(query<IUnknown>(layer).get()), L"partners.NUM = 2"});
   Script row = rows.call(L"Next");
   row.call(L"SetValue", {L"points.NAME", L"changed"});
   EXPECT_EQ(row.call(L"GetValue", {L"NAME"}).text(), L"changed");
@@ -401,6 +401,8 @@ TEST_F(ScriptRowsOnServer, OfAJoinAreNotTakenForThoseOfANamesake) {
   Script row = rows.call(L"Next");
   EXPECT_TRUE(FAILED(row.tryCall(L"SetValue", {L"points.NAME", L"changed"})));
   row.call(L"SetValue", {L"NAME", L"changed"});
+  rows = gp.call(L"UpdateCursor", {Variant(query<IUnknown>(layer).get()), L"points.NAME = 'p1'"});
+  EXPECT_FALSE(Script(rows.call(L"Next")));
 }
 
 // A condition must not close a parenthesis that nobody sees, nor leave out what stands behind it.

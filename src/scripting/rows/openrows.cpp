@@ -1,12 +1,15 @@
 #include "qiro/scripting/openrows.h"
 
+#include <algorithm>
 #include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/geodatabase/condition.h"
 #include "platform/geodatabase/conditiontime.h"
 #include "platform/geodatabase/deletedmeanwhile.h"
 #include "platform/geodatabase/filter.h"
@@ -37,6 +40,11 @@ enum Message : std::int32_t { kNoTableToSort = 972, kOutOfMemory = 426 };
 IQueryFilter* needFilter(ComPtr<IQueryFilter>& filter) {
   if (!filter) filter = create<IQueryFilter>(CLSID_QueryFilter);
   return filter.get();
+}
+
+void addCondition(ComPtr<IQueryFilter>& filter, const String& condition) {
+  const String shown = told(filter, &IQueryFilter::get_WhereClause);
+  check(needFilter(filter)->put_WhereClause(String(bothConditions(shown.str(), condition.str()))));
 }
 
 void addName(String& list, const String& name) {
@@ -169,13 +177,29 @@ class Opening {
     if (kind_.purpose != RowPurpose::search) {
       if (query<IRelQueryTable>(table_)) {
         joined_ = JoinedRows{table_, filter_};
-        if (chosen) RETURN_IF_FAILED(joined_->choose(filter_));
         RETURN_IF_FAILED(table_->get_Fields(kind_.joined.out()));
+        RETURN_IF_FAILED(answer([&] { leaveToJoin(); }));
+        if (chosen) RETURN_IF_FAILED(joined_->choose(filter_));
         table_ = tablesIn(table_).front();
       }
       features_ = query<IFeatureClass>(table_);
     }
     return table_->get_Fields(kind_.fields.out());
+  }
+
+  // A condition on the other tables. One on the first stays with its rows, which must go on to fulfil it.
+  void leaveToJoin() {
+    const auto own = told(tablesIn(table_).front(), &ITable::get_Fields);
+    const auto ownCount = std::ranges::count_if(elementsOf(own), [](const ComPtr<IField>& field) {
+      return told(field, &IField::get_Type) != qiroFieldTypeRaster;
+    });
+    const NamedFields shown(*kind_.joined);
+    bool asksOthers = false;
+    store::forEachPart(store::parsedCondition(query_.where.view()), [&](const store::Expression& part) {
+      if (part.kind == store::Expression::Kind::column)
+        asksOthers |= shown.find(String(store::dotted(part.name))) >= ownCount;
+    });
+    if (asksOthers) addCondition(joined_->filter, std::exchange(query_.where, {}));
   }
 
   qiroWorkspaceType workspaceType() const {
@@ -219,12 +243,7 @@ class Opening {
 
   // To what the script asks for.
   HRESULT limit(ComPtr<IQueryFilter>& filter) const {
-    if (!query_.where.IsEmpty()) {
-      const String shown = told(filter, &IQueryFilter::get_WhereClause);
-      RETURN_IF_FAILED(answer([&] {
-        check(needFilter(filter)->put_WhereClause(String(bothConditions(shown.str(), query_.where.str()))));
-      }));
-    }
+    if (!query_.where.IsEmpty()) RETURN_IF_FAILED(answer([&] { addCondition(filter, query_.where); }));
     if (query_.area && features_) {
       ComPtr<IQueryFilter> inArea;
       RETURN_IF_FAILED(UpdateQueryFilterByAOIEx(features_.get(), filter.get(),
@@ -334,7 +353,7 @@ class Opening {
 
   static constexpr VARIANT_BOOL kRecycling = VARIANT_FALSE;  // scripts may keep the shapes of rows
 
-  const CursorQuery query_;
+  CursorQuery query_;
   const ComPtr<IGPUtilities> utilities_;
   RowsKind kind_;
   ComPtr<ITable> table_;              // the first one of a join, where rows are written
