@@ -203,16 +203,25 @@ void ServerStore::compact() {
   session()->connection().run("VACUUM (ANALYZE)");
 }
 
-// An empty name stands for the whole workspace.
+// What is locked: 0 stands for the whole workspace. None for a feature dataset, whose classes are locked one by one.
+std::optional<std::uint32_t> ServerStore::numberToLock(std::wstring_view name) {
+  if (name.empty()) return 0;
+  const auto session = this->session();
+  if (const auto table = names_.find(session->connection(), name)) return table->id;
+  if (!datasetsNamed(name).empty()) return {};
+  return names_.table(session->connection(), name).id;
+}
 std::vector<LockInfo> ServerStore::locks(std::wstring_view name) {
-  return locks_.holders(name.empty() ? 0 : names_.table(session()->connection(), name).id, name);
+  const auto number = numberToLock(name);
+  return number ? locks_.holders(*number, name) : std::vector<LockInfo>();
 }
 void ServerStore::lock(std::wstring_view name, bool exclusive) {
-  const std::uint32_t table = name.empty() ? 0 : names_.table(session()->connection(), name).id;
+  const auto number = numberToLock(name);
+  if (!number) return;
   if (exclusive)
-    locks_.exclude(table, name);
+    locks_.exclude(*number, name);
   else
-    locks_.share(table, name);
+    locks_.share(*number, name);
 }
 
 std::shared_ptr<void> ServerStore::nameDraft(std::wstring_view draft, std::wstring_view name) {

@@ -136,6 +136,7 @@ class ServerStore final : public WorkspaceStore,
  private:
   class Turn;
 
+  std::optional<std::uint32_t> numberToLock(std::wstring_view name);
   std::shared_ptr<Session> ownSession() const;         // of this thread's transaction, else null
   void keep(const std::shared_ptr<Session>& session);  // for this thread, while its transaction is open
   std::unique_ptr<Session> takeFree();                 // null for none

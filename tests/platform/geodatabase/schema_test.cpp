@@ -308,6 +308,7 @@ TEST_P(Schema, GroupsFeatureClassesInDatasets) {
   ASSERT_OK(name->Open(object.out()));
   EXPECT_TRUE(isSameObject(object.get(), rivers.get()));
 
+  EXPECT_OK(query<ISchemaLock>(dataset)->ChangeSchemaLock(qiroExclusiveSchemaLock));
   ASSERT_OK(query<IDataset>(dataset)->Delete());
   EXPECT_LT(features->OpenFeatureClass(L"rivers", found.out()), 0);
 }
