@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace qiro {
 
@@ -21,11 +22,13 @@ class RefusedRows {
   RefusedRows& operator=(const RefusedRows&) = delete;
 
   // For who writes the rows. What a trigger or rule has put elsewhere is not refused; what it has left out is lost.
-  static void add(std::int64_t rows, const std::wstring& why);
+  // Servers refuse rows whose new ids were told already: others may have them.
+  static void add(std::int64_t rows, const std::wstring& why, const std::vector<std::int64_t>& toldIds = {});
   static void addDiverted(std::int64_t rows, bool areLost);
   static void addLost(std::int64_t rows);  // of which the writer has told already
 
   std::int64_t count() const { return count_ + lost_; }
+  const std::vector<std::int64_t>& toldIds() const { return toldIds_; }
   std::wstring why() const;             // the first one was
   void tell(std::int64_t given) const;  // to who hears of losses
 
@@ -33,6 +36,7 @@ class RefusedRows {
   RefusedRows* const outer_;
   std::int64_t count_ = 0, diverted_ = 0, lost_ = 0;  // the last two are of triggers and rules
   std::wstring why_;
+  std::vector<std::int64_t> toldIds_;
 };
 
 }  // namespace qiro

@@ -1,6 +1,7 @@
 #include "src/copying/copyrows.h"
 
 #include <optional>
+#include <set>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -69,6 +70,7 @@ class CopyRun {
   void goOn();
   HRESULT flush();
   HRESULT requireSome() const;
+  void forgetRefused();
 
   const CopyTask& task_;
   bool attachments_;
@@ -129,6 +131,7 @@ HRESULT CopyRun::copyRows() {
   RETURN_IF_FAILED(answer([&] { copyAll(*rows); }));
   RETURN_IF_FAILED(flush());
   RETURN_IF_FAILED(requireSome());
+  forgetRefused();
   inserts_.reset();
   // The rows stay when an attachment fails; the failure is told all the same.
   const HRESULT attached =
@@ -235,6 +238,12 @@ HRESULT CopyRun::requireSome() const {
                              L"' has refused all rows (" + std::to_wstring(given_) + L"): " + refused_.why();
   if (task_.messages) task_.messages->AddError(E_FAIL, words.c_str());
   return reportError(E_FAIL, words);
+}
+
+// What belongs to a refused row is not to get to another one.
+void CopyRun::forgetRefused() {
+  const std::set<std::int64_t> refused(refused_.toldIds().begin(), refused_.toldIds().end());
+  std::erase_if(ids_, [&](const auto& pair) { return refused.contains(pair.second); });
 }
 
 HRESULT CopyRun::flush() {

@@ -138,6 +138,13 @@ TEST_P(CopyRows, CarriesAttachmentsToTheNewRows) {
       << codes();
   EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"ATT_NAME"), "two.txt four.txt");
   EXPECT_EQ(valuesOf(open(L"copied__ATTACH").get(), L"REL_OBJECTID"), "2 4");
+  // A server whose sequence stands behind the rows refuses some: their files are not those of the old rows.
+  createPoints(L"old", 0);
+  ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO old (\"OBJECTID\", \"NUM\") VALUES (1, 9), (3, 9)"));
+  ASSERT_OK(copy(L"places", inCity(L"old"))) << told();
+  EXPECT_EQ(ask("SELECT \"ATT_NAME\" FROM old, \"old__ATTACH\" WHERE \"REL_OBJECTID\" = \"OBJECTID\" AND "
+                "\"NUM\" = 9"),
+            "");
   ASSERT_OK(call(L"places", nullptr, true, select(places.get(), L"NUM < 2").get()));
   EXPECT_EQ(valuesOf(open(L"places__ATTACH").get(), L"ATT_NAME"), "four.txt");
 }

@@ -139,7 +139,7 @@ class Writer final : public RowWriter, public UnsentRows {
       bytes.resize(start);
       throw;
     }
-    rows_.endRow();
+    rows_.endRow(id.integer);
   }
 
   // Files take any value in any field. A copy of one goes on without those that the server would refuse.
@@ -320,7 +320,8 @@ class Writer final : public RowWriter, public UnsentRows {
 
   // Where the table has some of the rows already, one statement takes the others. False where it does not.
   bool sendNew(std::size_t first, std::size_t count, const RefusedValue& refusal) {
-    if (refusal.index.empty() || !schema_->leavesOutKnown || numbering_ != Numbering::none) return false;
+    if (refusal.index.empty() || !schema_->leavesOutKnown || numbering_ != Numbering::none || tellsIds_)
+      return false;
     std::int64_t taken = 0;
     try {
       session_->together(
@@ -338,13 +339,17 @@ class Writer final : public RowWriter, public UnsentRows {
   }
 
   void leaveOut(std::size_t row, const RefusedValue& refusal) {
-    if (!refusal.isOfReference) return countRefused(refusal);
+    if (!refusal.isOfReference) return refuse(refusal, rows_.toldId(row));
     early_.bytes() += rows_.some(row, 1);
-    early_.endRow();
+    early_.endRow(rows_.toldId(row));
     refusalOfEarly_ = refusal;
   }
 
-  void countRefused(const RefusedValue& refusal, std::int64_t rows = 1) {
+  void refuse(const RefusedValue& refusal, std::int64_t toldId) {
+    refusedIds_.push_back(toldId);
+    countRefused(refusal, 1);
+  }
+  void countRefused(const RefusedValue& refusal, std::int64_t rows) {
     if (refused_ == 0) refusal_ = refusal;
     refused_ += rows;
   }
@@ -356,7 +361,7 @@ class Writer final : public RowWriter, public UnsentRows {
       rows_ = std::exchange(early_, {});
       sendRows(0, rows_.size());
     }
-    for (std::size_t i = 0; i < early_.size(); ++i) countRefused(refusalOfEarly_);
+    for (std::size_t i = 0; i < early_.size(); ++i) refuse(refusalOfEarly_, early_.toldId(i));
     early_.clear();
     clear();
   }
@@ -390,6 +395,7 @@ class Writer final : public RowWriter, public UnsentRows {
     if (diverted > 0 && isForCopy)  // they are lost where nothing else was written
       RefusedRows::addDiverted(diverted, writtenBefore_ && writtenRows() == *writtenBefore_ + taken_);
     const std::int64_t refused = std::exchange(refused_, 0);
+    const auto ids = std::exchange(refusedIds_, {});
     if (refused == 0 && diverted > 0 && !isForCopy && !schema_->movesRows)
       throw Failure{E_ACCESSDENIED,
                     L"'" + schema_->info.name + L"': " + std::to_wstring(diverted) +
@@ -397,7 +403,7 @@ class Writer final : public RowWriter, public UnsentRows {
                         L" not put into the table: a trigger or rule of its own has decided so. " +
                         whatStays()};
     if (refused == 0) return;
-    if (isForCopy) return RefusedRows::add(refused, refusal_.words);  // it goes on without them
+    if (isForCopy) return RefusedRows::add(refused, refusal_.words, ids);  // it goes on without them
     if (refused > 1) refusal_.words += L" So it is with " + std::to_wstring(refused - 1) + L" other rows.";
     throw RefusedValue(refusal_);
   }
@@ -609,6 +615,7 @@ class Writer final : public RowWriter, public UnsentRows {
   RefusedValue refusalOfEarly_;
   // What was not told yet: rows that the server has refused, and the words for the first.
   std::int64_t refused_ = 0, diverted_ = 0;
+  std::vector<std::int64_t> refusedIds_;
   RefusedValue refusal_;
   std::optional<std::int64_t> writtenBefore_;  // in the transaction, by whomever
   std::int64_t taken_ = 0;                     // since then, by the table

@@ -12,10 +12,11 @@ namespace qiro::store::postgres {
 class WaitingRows {
  public:
   std::string& bytes() { return bytes_; }
-  void endRow() { ends_.push_back(bytes_.size()); }
+  void endRow(std::int64_t id) { ends_.push_back(bytes_.size()), ids_.push_back(id); }
   std::size_t size() const { return ends_.size(); }
   bool empty() const { return ends_.empty(); }
-  void clear() { bytes_.clear(), ends_.clear(); }
+  void clear() { bytes_.clear(), ends_.clear(), ids_.clear(); }
+  std::int64_t toldId(std::size_t row) const { return ids_[row]; }
 
   std::string_view some(std::size_t first, std::size_t count) const {
     const std::size_t start = first == 0 ? 0 : ends_[first - 1];
@@ -81,6 +82,7 @@ class WaitingRows {
 
   std::string bytes_;
   std::vector<std::size_t> ends_;
+  std::vector<std::int64_t> ids_;
 };
 
 }  // namespace qiro::store::postgres

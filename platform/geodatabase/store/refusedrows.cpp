@@ -27,10 +27,11 @@ void tellDiverted(std::int64_t rows) {
 RefusedRows::RefusedRows() : outer_(std::exchange(current, this)) {}
 RefusedRows::~RefusedRows() { current = outer_; }
 
-void RefusedRows::add(std::int64_t rows, const std::wstring& why) {
+void RefusedRows::add(std::int64_t rows, const std::wstring& why, const std::vector<std::int64_t>& toldIds) {
   if (!current) return tellRefused(rows, 0, why);
   if (current->count_ == 0) current->why_ = why;
   current->count_ += rows;
+  current->toldIds_.insert(current->toldIds_.end(), toldIds.begin(), toldIds.end());
 }
 void RefusedRows::addDiverted(std::int64_t rows, bool areLost) {
   if (!current) return tellDiverted(rows);
