@@ -26,9 +26,11 @@ std::shared_ptr<void> FoundRows::hold(std::vector<std::int32_t>& rows) const {
   if (!own || isSure) return nullptr;
   const SortedIds found(std::vector<std::int64_t>(rows.begin(), rows.end()));
   std::shared_ptr<void> held;
+  std::vector<std::int64_t> left = rowsHeld(*own, condition_.get(), held, &found);
+  // Nobody holds rows that a policy of the server lets him only read: whether they go is told when they are deleted.
+  if (left.size() < rows.size()) left = rowsFound(*own, condition_.get(), &found);
   rows.clear();
-  for (const std::int64_t row : rowsHeld(*own, condition_.get(), held, &found))
-    rows.push_back(objectIdOf(row));
+  for (const std::int64_t row : left) rows.push_back(objectIdOf(row));
   return held;
 }
 

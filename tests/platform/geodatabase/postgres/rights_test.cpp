@@ -2,6 +2,8 @@
 #include <thread>
 
 #include "platform/com/losses.h"
+#include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/foundrows.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/transaction.h"
@@ -210,6 +212,23 @@ TEST_F(RightsOnServer, TablesWithRulesForTheirRowsTakeNewOnes) {
   }
   EXPECT_LT(inserts->Flush(), 0);
   EXPECT_EQ(ask("SELECT count(*), min(note) FROM notes"), "9|good");
+}
+
+// They are refused when they are deleted, and not taken for rows that somebody has changed meanwhile.
+TEST_F(RightsOnServer, RowsThatOnlyOthersMayChangeAreStillToBeDeleted) {
+  ASSERT_EQ(
+      ask("CREATE TABLE lots (id int PRIMARY KEY); INSERT INTO lots VALUES (1), (2), (3); "
+          "ALTER TABLE lots ENABLE ROW LEVEL SECURITY; CREATE POLICY seen ON lots FOR SELECT USING (true); "
+          "CREATE POLICY own ON lots USING (id < 3); GRANT ALL ON lots TO " +
+          user()),
+      "");
+  ComPtr<ITable> lots;
+  ASSERT_OK(openAsUser()->OpenTable(L"lots", lots.out()));
+  const FoundRows found(lots.get(), where(L"id > 1").get());
+  const Transaction transaction(workspaceOf(lots.get()).get());
+  std::vector<std::int32_t> rows = {2, 3};
+  const auto held = found.hold(rows);
+  EXPECT_EQ(rows, std::vector({2, 3}));
 }
 
 // What a stranger has put into a database runs with the rights of whoever calls it.
