@@ -242,6 +242,9 @@ void appendShape(std::string& row, const Cell& cell, const ShapeForm& shape) {
     wkb.remove_prefix(headBytes + countBytes);
     type = wkbTypeOf(wordAt(wkb, 1));
   }
+  // An empty list of lines or areas is an empty one, too.
+  const bool isEmptyList = type.kind > 4 && wkb.size() == headBytes + countBytes;
+  if (isEmptyList && isPartOf(shape.kind, type.kind)) type.kind = shape.kind;
   const bool littleEndian = wkb[0] != 0;
   const bool wrap = isPartOf(type.kind, shape.kind);
   const std::uint32_t dimensions = (type.z ? hasZ : 0) | (type.m ? hasM : 0);

@@ -59,10 +59,12 @@ TEST_F(RowsOnServer, OfOtherProgramsCanBeReadAndChanged) {
   ASSERT_OK(setValue(buffer.get(), L"a \"b", Variant(20000.0625)));
   ASSERT_OK(setValue(buffer.get(), L"geom", valueOf(row.get(), L"geom")));
   ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  ASSERT_OK(setValue(buffer.get(), L"geom", Variant(create<IPolygon>(CLSID_Polygon).get())));
+  ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
   ASSERT_OK(cursor->Flush());
   EXPECT_EQ(ask("SELECT fid, \"a \"\"b\", flag, big, twice, ST_AsText(geom) FROM \"select\" ORDER BY fid"),
             "1|-0.125|f|7|14|POLYGON Z ((0 0 1,4 0 1,4 4 1,0 0 1))\n"
-            "2|20000.063||||POLYGON Z ((0 0 1,4 0 1,4 4 1,0 0 1))");
+            "2|20000.063||||POLYGON Z ((0 0 1,4 0 1,4 4 1,0 0 1))\n3|20000.063||||POLYGON Z EMPTY");
 }
 
 // Keys, times and numbers that the server gives, also between rows that have their own.
