@@ -149,11 +149,12 @@ void merge(IGPFieldInfo& given, IGPFieldInfo& into) {
 }  // namespace
 
 ComPtr<IGPFieldInfo> governingFields(const FieldInfoSources& sources, ITable* input) {
-  if ((sources.appends && sources.given) || !sources.ofInput) return sources.given;
-  if (!sources.given) return rebuilt(input, *sources.ofInput);
+  if (!sources.given) return sources.ofInput ? rebuilt(input, *sources.ofInput) : nullptr;
   const auto given = cloneOf(sources.given), merged = cloneOf(sources.ofInput);  // whose they are keeps them
-  if (!given || !merged) return merged;
-  renameForJoin(input, *given), renameForJoin(input, *merged);
+  if (!given) return sources.given;
+  renameForJoin(input, *given);
+  if (sources.appends || !merged) return given;
+  renameForJoin(input, *merged);
   merge(*given, *merged);
   return merged;
 }

@@ -198,19 +198,24 @@ TEST_F(JoinedFields, KeepTheirNamesBesideRenamedOnes) {
   }
   gp.put(L"qualifiedFieldNames", false);
 
-  // A tool may say more.
+  // A tool may say more, or all.
   const auto more = create<IGPFieldInfo>(CLSID_GPFieldInfo);
-  ComPtr<IGPValue> input, output;
-  ComPtr<IFields> made;
+  const auto fieldsBy = [&](const wchar_t* layer, const wchar_t* copy) {
+    ComPtr<IGPValue> input, output;
+    ComPtr<IFields> made;
+    EXPECT_OK(utilities->FindLayer(layer, nullptr, input.out()));
+    EXPECT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(copy).c_str(), output.out()));
+    EXPECT_OK(GPCopyDeleteFeaturesEx(utilities.get(), input.get(), output.get(), nullptr, false, false,
+                                     qiroCopyToFeatureClass, true, nullptr, more.get(), L"", -1, -1, -1,
+                                     nullptr, create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager).get(),
+                                     nullptr, nullptr, nullptr));
+    EXPECT_OK(open(copy)->get_Fields(made.out()));
+    return namesOf(made.get());
+  };
   ASSERT_OK(more->AddField(L"houses.Nr", L"DOOR", VARIANT_TRUE, 0));
-  ASSERT_OK(utilities->FindLayer(L"plots with houses", nullptr, input.out()));
-  ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"told").c_str(), output.out()));
-  ASSERT_OK(GPCopyDeleteFeaturesEx(utilities.get(), input.get(), output.get(), nullptr, false, false,
-                                   qiroCopyToFeatureClass, true, nullptr, more.get(), L"", -1, -1, -1,
-                                   nullptr, create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager).get(),
-                                   nullptr, nullptr, nullptr));
-  ASSERT_OK(open(L"told")->get_Fields(made.out()));
-  EXPECT_EQ(namesOf(made.get()), "OBJECTID Shape TITLE DOOR ");
+  EXPECT_EQ(fieldsBy(L"plots with houses", L"told"), "OBJECTID Shape TITLE DOOR ");
+  ASSERT_OK(more->AddField(L"NAME", L"PLOT", VARIANT_TRUE, 0));
+  EXPECT_EQ(fieldsBy(L"owned plots", L"owned"), "OBJECTID Shape PLOT ");
 }
 
 TEST_F(JoinedFields, AreThoseOfALayerFile) {
