@@ -166,6 +166,15 @@ TEST_P(CopyFeatures, AppendsToAnOutputThatExists) {
   EXPECT_EQ(valuesOf(open(L"copied").get(), fromUtf8(longest).c_str()), "p0 p1 p0 p1");
 }
 
+TEST_P(CopyFeatures, AppendsWhatAViewShowsOfTheOutputOnce) {
+  createTable(L"notes", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                    makeField(L"NUM", qiroFieldTypeInteger)}));
+  ASSERT_OK(workspace->ExecuteSQL(L"INSERT INTO notes (\"NUM\") VALUES (1), (2)"));
+  ASSERT_OK(workspace->ExecuteSQL(L"CREATE VIEW shown AS SELECT \"NUM\" FROM notes LIMIT 9"));
+  EXPECT_OK(copy(L"shown", inCity(L"notes"), qiroCopyToTable)) << told();
+  EXPECT_EQ(valuesOf(open(L"notes").get(), L"NUM"), "1 2 1 2");
+}
+
 // Attributes may be called like the id or the shape of the output, like words of SQL, or in two words. Their
 // values arrive in a new output, and again when rows are added to it.
 TEST_F(CopyOddFeatures, FillsEveryAttributeWhateverItIsCalled) {

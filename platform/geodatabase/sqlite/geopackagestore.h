@@ -46,6 +46,8 @@ class OpenReader {
   // Another thread's, too, may let go while its caller works on a row. Who holds the connection asks.
   bool canLetGo() const { return isOfThisThread() || (rests_ && !isParents()); }
   void askToLetGo() { asked_ = true; }  // for one that cannot now: it does so at its next row
+  // It would come to rows that its own thread writes to other tables, and perhaps to no end.
+  bool seesAllWritten() const { return isOfView_ && holds() && isOfThisThread(); }
 
  protected:
   ~OpenReader() = default;
@@ -57,6 +59,7 @@ class OpenReader {
   std::atomic<bool> holds_ = false;
   std::atomic<bool> asked_ = false;
   std::atomic<bool> rests_ = false;  // its caller has a copy of the row
+  bool isOfView_ = false;
 };
 
 // Some files have a column more, for newer texts, and "undefined" in the other one where the older texts have no

@@ -71,6 +71,7 @@ class Reader final : public RowReader, public OpenReader {
         statements_.hasKey() && (isListed_ || isStable_ || statements_.useAttributes(table));
     if (areChosen) from_ = From::chosen;
     if (isListed_) chosen_ = ChosenRows(*query.ids), others_ = query.asOf.value_or(others_);
+    isOfView_ = statements_.table().isView;
     prepare();
     store_->enter(*this);
   }

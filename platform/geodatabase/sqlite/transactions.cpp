@@ -54,12 +54,15 @@ GeoPackageStore::Lock GeoPackageStore::beginWriting() {
     refuseLostTransaction();
     beginTransaction();
   }
+  for (OpenReader* reader : readers_)
+    if (reader->seesAllWritten()) reader->letGo();
   noteRows();
   return lock;
 }
 
 GeoPackageStore::Lock GeoPackageStore::beginWriting(std::span<const Cell>& cells, KeptCells& kept) {
-  if (Lock lock = database_.guard(); database_.inTransaction() && isOwnTurn()) {
+  if (Lock lock = database_.guard(); database_.inTransaction() && isOwnTurn() &&
+                                     std::ranges::none_of(readers_, &OpenReader::seesAllWritten)) {
     refuseLostRows();
     noteRows();
     return lock;
