@@ -85,15 +85,6 @@ ComPtr<IGPValue> changedParts(IGPValue* value, const Change& change) {
   return isOther ? whole : nullptr;
 }
 
-// The same value for data in another place.
-ComPtr<IGPValue> movedTo(const String& path, IGPValue* value) {
-  ComPtr<IGPMessage> refusal;
-  auto other = sameRowsAt(value, path);
-  if (!other) other = cloneOf(ComPtr<IGPValue>(value)), check(other->SetAsText(path, refusal.out()));
-  keepSaidName(other.get(), saidNameOf(value));
-  return other;
-}
-
 // Data at each of the places gets the name of the other. False where somebody keeps one of them: then both stay.
 bool exchangeNames(const Place& one, const Place& other) {
   const KeptError quiet;

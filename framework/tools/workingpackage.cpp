@@ -19,6 +19,8 @@
 #include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/filecopy.h"
 #include "platform/geodatabase/place.h"
+#include "platform/gp/samerows.h"
+#include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/gp/writingscripts.h"
 #include "platform/os/filecopying.h"
@@ -220,17 +222,23 @@ ValuesInWorkingPackage::ValuesInWorkingPackage(IArray* parameters, const String&
   const std::wstring here = folder.str() + L"/";
   const String place = placeInWorkingPackage(here, folder, settings);
   if (place == here) return;
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-    ComPtr<IGPValue> value;
-    ComPtr<IGPMessage> refusal;
-    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
-    std::wstring text = textOf(value.get()).str();
+  const auto move = [&](const ValuePart& part) {
+    std::wstring text = textOf(part.value.get()).str();
     std::size_t at = text.find(here);
-    if (at == text.npos) continue;
+    if (at == text.npos) return ComPtr<IGPValue>();
     for (; at != text.npos; at = text.find(here, at + place.view().size()))
       text.replace(at, here.size(), place.view());
-    const auto moved = cloneOf(value);
-    if (!moved || FAILED(moved->SetAsText(text.c_str(), refusal.out()))) continue;
+    return movedTo(text.c_str(), part.value);
+  };
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (textOf(value.get()).Find(here.c_str()) < 0) continue;
+    auto moved = cloneOf(value);
+    const HRESULT hr = answer([&] {
+      if (!changeMembers(moved.get(), move)) moved = move({value, nullptr});
+    });
+    if (FAILED(hr)) continue;
     check(GPFunctionBase::PackGPValue(moved.get(), parameter.get()));
     before_.emplace_back(parameter, value);
   }

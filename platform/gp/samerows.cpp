@@ -4,6 +4,8 @@
 #include "platform/com/clone.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/messages.h"
+#include "platform/gp/saidname.h"
 #include "platform/gp/value.h"
 #include "platform/text/told.h"
 
@@ -32,6 +34,14 @@ ComPtr<IGPValue> sameRowsAt(const ComPtr<IGPValue>& value, const String& path) {
     check(view->put_NameString(path));
   }
   return copy;
+}
+
+ComPtr<IGPValue> movedTo(const String& path, const ComPtr<IGPValue>& value) {
+  ComPtr<IGPMessage> refusal;
+  auto other = sameRowsAt(value, path);
+  if (!other) other = cloneOf(value), check(other->SetAsText(path, refusal.out()));
+  keepSaidName(other.get(), saidNameOf(value.get()));
+  return other;
 }
 
 }  // namespace qiro

@@ -14,4 +14,7 @@ bool hasOwnRows(IGPValue* value);
 // The value for such rows at the path; null for a value without any, which is known by its text alone.
 ComPtr<IGPValue> sameRowsAt(const ComPtr<IGPValue>& value, const String& path);
 
+// The same value for data in another place: with such rows, and the name by which somebody has said it.
+ComPtr<IGPValue> movedTo(const String& path, const ComPtr<IGPValue>& value);
+
 }  // namespace qiro

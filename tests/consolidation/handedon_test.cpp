@@ -3,6 +3,7 @@
 #include <array>
 #include <thread>
 
+#include "platform/gp/layervalues.h"
 #include "platform/server/environment.h"
 #include "tests/consolidation/registered.h"
 #include "tests/consolidation/scriptpacking.h"
@@ -14,6 +15,7 @@ namespace fs = std::filesystem;
 
 // What a tool does: models step by step, with what each step is given and what that has for its second parameter; scripts
 // are Python. IN is what its user gives, OUT what he gets. KEPT is an output that lies at MID when he says nothing.
+// FEW: the first two rows at MID.
 struct Step {
   std::string tool, first, second;
 };
@@ -34,6 +36,9 @@ const Tool kTools[] = {
     {"CleanHere",
      kModel,
      {{"DeleteFeatures_sample", "MID", "NUM > 1"}, {"CopyFeatures_sample", "NAME", "OUT"}}},
+    {"ReportFew",
+     kModel,
+     {{"SelectByLocation_sample", "NAME", "FEW"}, {"CopyFeatures_sample", "NAME", "OUT"}}},
     {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
     {"ReportLoud", kModel, {{"CopyFeatures_sample", "HOLDER/MidENDING", "OUT"}}},
     {"PrepareKept", kModel, {{"CopyFeatures_sample", "IN", "KEPT"}, {"CopyFeatures_sample", "MID", "OUT"}}},
@@ -96,8 +101,10 @@ const Toolbox kToolboxes[] = {
       {{{"PrepareKept", 9}, {"PrepareKept", 7}, {"Report"}}, "9 7 7"},
       {{{"PrepareTask", 7}, {"Report"}}, "- 7"}}},
     {"by its place in the settings",
-     {"PrepareHere", "ReportThere", "CleanHere"},
-     {{{{"PrepareHere", 5}, {"ReportThere"}}, "- 5"}, {{{"PrepareHere", 5}, {"CleanHere"}}, "- 2"}}},
+     {"PrepareHere", "ReportThere", "CleanHere", "ReportFew"},
+     {{{{"PrepareHere", 5}, {"ReportThere"}}, "- 5"},
+      {{{"PrepareHere", 5}, {"CleanHere"}}, "- 2"},
+      {{{"PrepareHere", 5}, {"ReportFew"}}, "- 2"}}},
     {"in other letters",
      {"Prepare", "ReportLoud", "Report"},
      {{{{"Prepare", 5}, {"ReportLoud"}, {"Report"}}, "- 5 5"}}},
@@ -175,6 +182,11 @@ class HandedOn : public ScriptPacking {
     EXPECT_OK(made->putref_Value(valueOf(type, value.c_str()).get()));
     return query<IGPValue>(made);
   }
+  static ComPtr<IGPValue> firstTwo(const std::wstring& path) {
+    const auto layer = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);
+    query<IGPLayer>(layer)->put_NameString(path.c_str()), layer->put_WhereClause(L"NUM < 2");
+    return query<IGPValue>(layer);
+  }
   // With what its user gives as variables.
   ComPtr<IMdProcess> processOf(IGPToolbox& toolbox, const Step& step) const {
     const auto process = create<IMdProcess>(CLSID_MdProcess);
@@ -183,16 +195,22 @@ class HandedOn : public ScriptPacking {
       const auto value = text == "IN" ? variable(L"in_features", type, (town / "city.gdb/points").wstring())
                          : text == "OUT"  ? variable(L"out_features", type, (town / "made.shp").wstring())
                          : text == "KEPT" ? variable(L"kept_features", type, mid.wstring())
+                         : text == "FEW"  ? firstTwo(mid.wstring())
                                           : valueOf(type, fromUtf8(filled(text)).c_str());
       EXPECT_OK(process->PutValue(parameter, value.get())) << pendingError();
     };
-    const bool deletes = step.tool == "DeleteFeatures_sample";
+    const bool deletes = step.tool == "DeleteFeatures_sample",
+               selects = step.tool == "SelectByLocation_sample";
     EXPECT_OK(process->putref_Tool(findTool(toolbox, step.tool).get()));
     const bool isInWorkspace = step.first.ends_with("NAME") || step.second == "NAME";
     const auto settings =
         isInWorkspace ? environments({{L"workspace", mid.parent_path().wstring().c_str()}}) : environments();
     EXPECT_OK(process->putref_EnvironmentManager(settings.get()));
-    put(L"in_features", L"GPFeatureLayer", step.first);
+    put(selects ? L"in_layer" : L"in_features", L"GPFeatureLayer", step.first);
+    if (selects) {
+      put(L"relationship", L"GPString", "INTERSECT");
+      return put(L"selecting_features", L"GPFeatureLayer", step.second), process;
+    }
     put(deletes ? L"where" : L"out_features", deletes ? L"GPSQLExpression" : L"DEFeatureClass", step.second);
     return process;
   }
