@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 // What a tool does: models step by step, with what each step is given and what that has for its second parameter; scripts
 // are Python. IN is what its user gives, OUT what he gets. KEPT is an output that lies at MID when he says nothing.
-// FEW: the first two rows at MID.
+// FEW: the first two rows at MID. HELD: a variable with NAME.
 struct Step {
   std::string tool, first, second;
 };
@@ -31,6 +31,7 @@ const Tool kTools[] = {
     {"PrepareTask", kTask, {{"CopyFeatures_sample", "TOWN/city.gdb/points", "MID"}}},
     {"Clean", kModel, {{"DeleteFeatures_sample", "MID", "NUM > 1"}}},
     {"PrepareHere", kModel, {{"CopyFeatures_sample", "IN", "NAME"}}},
+    {"PrepareHeld", kModel, {{"CopyFeatures_sample", "IN", "HELD"}}},
     {"ReportHere", kModel, {{"CopyFeatures_sample", "NAME", "OUT"}}},
     {"ReportThere", kModel, {{"CopyFeatures_sample", "%workspace%/NAME", "OUT"}}},
     {"CleanHere",
@@ -101,8 +102,9 @@ const Toolbox kToolboxes[] = {
       {{{"PrepareKept", 9}, {"PrepareKept", 7}, {"Report"}}, "9 7 7"},
       {{{"PrepareTask", 7}, {"Report"}}, "- 7"}}},
     {"by its place in the settings",
-     {"PrepareHere", "ReportThere", "CleanHere", "ReportFew"},
+     {"PrepareHere", "ReportThere", "CleanHere", "ReportFew", "PrepareHeld"},
      {{{{"PrepareHere", 5}, {"ReportThere"}}, "- 5"},
+      {{{"PrepareHeld", 7}, {"ReportThere"}}, "- 7"},
       {{{"PrepareHere", 5}, {"CleanHere"}}, "- 2"},
       {{{"PrepareHere", 5}, {"ReportFew"}}, "- 2"}}},
     {"in other letters",
@@ -196,13 +198,14 @@ class HandedOn : public ScriptPacking {
                          : text == "OUT"  ? variable(L"out_features", type, (town / "made.shp").wstring())
                          : text == "KEPT" ? variable(L"kept_features", type, mid.wstring())
                          : text == "FEW"  ? firstTwo(mid.wstring())
+                         : text == "HELD" ? variable(L"held", type, mid.filename().wstring())
                                           : valueOf(type, fromUtf8(filled(text)).c_str());
       EXPECT_OK(process->PutValue(parameter, value.get())) << pendingError();
     };
     const bool deletes = step.tool == "DeleteFeatures_sample",
                selects = step.tool == "SelectByLocation_sample";
     EXPECT_OK(process->putref_Tool(findTool(toolbox, step.tool).get()));
-    const bool isInWorkspace = step.first.ends_with("NAME") || step.second == "NAME";
+    const bool isInWorkspace = step.first.ends_with("NAME") || step.second == "NAME" || step.second == "HELD";
     const auto settings =
         isInWorkspace ? environments({{L"workspace", mid.parent_path().wstring().c_str()}}) : environments();
     EXPECT_OK(process->putref_EnvironmentManager(settings.get()));

@@ -1,6 +1,7 @@
 #include "src/consolidation/toolboxes/models.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <vector>
 
@@ -40,14 +41,6 @@ std::vector<ModelValue> valuesIn(IToolModel& model) {
 
 namespace {
 
-// The variables that processes fill.
-std::set<IUnknown*> madeVariables(IToolModel& model) {
-  std::set<IUnknown*> made;
-  for (const ModelValue& each : valuesIn(model))
-    if (each.isOutput && query<IGPVariable>(each.value)) made.insert(query<IUnknown>(each.value).get());
-  return made;
-}
-
 // What its caller fills: the names that a model's variables have, too.
 std::set<String, LessNoCase> givenNames(IGPTool& tool) {
   std::set<String, LessNoCase> names;
@@ -80,31 +73,6 @@ void addWritten(const ComPtr<IGPTool>& tool, std::set<std::wstring>& places,
     addWritten(told(process, &IMdProcess::get_Tool), places, seen);
 }
 
-// What their texts say of fields is taken over when the variables are packed, too.
-std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model) {
-  std::vector<FieldTexts> texts;
-  ComPtr<IEnumMdProcess> processes;
-  check(model.get_Processes(processes.out()));
-  for (const ComPtr<IMdProcess>& process : elementsOf(processes)) {
-    ComPtr<IGPEnvironmentManager> settings;
-    std::set<std::wstring> made, written;
-    std::vector<ComPtr<IGPTool>> seen;
-    RunningTracker::goOn();
-    addWritten(told(process, &IMdProcess::get_Tool), written, seen);
-    check(process->get_EnvironmentManager(settings.out()));
-    {
-      const WithSettings here(run, settings.get());
-      texts.emplace_back(run, *process);
-      packToolOf(run, *process);
-      made = packValuesOf(run, *process, ProcessUse::Runs);
-      markAltered(*process, false);
-    }
-    run.inHand.madeHere.merge(made);
-    run.inHand.madeHere.merge(written);
-  }
-  return texts;
-}
-
 // Where data is found with what its text leaves to the model's settings, it comes along; else they stay as
 // they are.
 ComPtr<IGPValue> packGiven(PackageRun& run, const ComPtr<IGPValue>& value) {
@@ -122,8 +90,48 @@ ComPtr<IGPValue> packVariable(PackageRun& run, IGPVariable& variable, const ComP
   return isMade ? inScratchPlace(run, value) : packGiven(run, value);
 }
 
+// The variables that a process fills, packed while its settings say where their names lie.
+using MadeVariables = std::map<IUnknown*, ComPtr<IGPValue>>;
+void packMade(PackageRun& run, IMdProcess& process, MadeVariables& made) {
+  ComPtr<IArray> parameters;
+  check(process.get_Parameters(parameters.out()));
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    const auto variable = query<IGPVariable>(told(parameter, &IGPParameter::get_Value));
+    if (!variable || !isOutput(parameter.get())) continue;
+    check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
+    if (value) made[query<IUnknown>(variable).get()] = packVariable(run, *variable, value, true);
+  }
+}
+
+// What their texts say of fields is taken over when the variables are packed, too.
+std::vector<FieldTexts> packProcesses(PackageRun& run, IToolModel& model, MadeVariables& variables) {
+  std::vector<FieldTexts> texts;
+  ComPtr<IEnumMdProcess> processes;
+  check(model.get_Processes(processes.out()));
+  for (const ComPtr<IMdProcess>& process : elementsOf(processes)) {
+    ComPtr<IGPEnvironmentManager> settings;
+    std::set<std::wstring> made, written;
+    std::vector<ComPtr<IGPTool>> seen;
+    RunningTracker::goOn();
+    addWritten(told(process, &IMdProcess::get_Tool), written, seen);
+    check(process->get_EnvironmentManager(settings.out()));
+    {
+      const WithSettings here(run, settings.get());
+      texts.emplace_back(run, *process);
+      packToolOf(run, *process);
+      packMade(run, *process, variables);
+      made = packValuesOf(run, *process, ProcessUse::Runs);
+      markAltered(*process, false);
+    }
+    run.inHand.madeHere.merge(made);
+    run.inHand.madeHere.merge(written);
+  }
+  return texts;
+}
+
 // They may name each other: none has its new value before all are packed.
-void packVariables(PackageRun& run, IToolModel& model, const std::set<IUnknown*>& made) {
+void packVariables(PackageRun& run, IToolModel& model, const MadeVariables& made) {
   ComPtr<IEnumGPVariable> variables;
   std::vector<std::pair<ComPtr<IGPVariable>, ComPtr<IGPValue>>> values;
   check(model.get_Variables(variables.out()));
@@ -134,8 +142,10 @@ void packVariables(PackageRun& run, IToolModel& model, const std::set<IUnknown*>
     check(symbology->get_SymbologyLayer(drawn.out()));
     if (!drawn.IsEmpty()) check(symbology->put_SymbologyLayer(packSymbology(run, drawn.c_str())));
     check(GPFunctionBase::UnpackGPValue(variable.get(), value.out()));
-    const bool isMade = made.contains(query<IUnknown>(variable).get());
-    if (value) values.emplace_back(variable, packVariable(run, *variable, value, isMade));
+    const auto known = made.find(query<IUnknown>(variable).get());
+    const bool isMade = known != made.end();
+    if (value)
+      values.emplace_back(variable, isMade ? known->second : packVariable(run, *variable, value, false));
   }
   for (const auto& [variable, value] : values) check(variable->putref_Value(value.get()));
 }
@@ -148,11 +158,11 @@ void packModel(PackageRun& run, IGPModelTool& tool) {
   check(tool.get_Model(model.out()));
   check(model->get_VariableManager(variables.out()));
   const auto settings = query<IGPEnvironmentManager>(variables);
-  const auto made = madeVariables(*model);
+  MadeVariables made;
   run.inHand.openVariables = openVariables(*query<IGPTool>(&tool), *model);
   run.inHand.stepLayers = layersOfSteps(*model);
   const WithSettings here(run, settings.get());
-  std::vector<FieldTexts> texts = packProcesses(run, *model);
+  std::vector<FieldTexts> texts = packProcesses(run, *model, made);
   packVariables(run, *model, made);
   for (FieldTexts& each : texts) each.takeOver();
   if (settings) packSettings(run, *settings);
