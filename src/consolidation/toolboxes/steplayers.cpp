@@ -55,7 +55,7 @@ ComPtr<IGPValue> packLayerOfStep(PackageRun& run, const ComPtr<IGPValue>& value)
   if (!isLayer || data == run.inHand.stepLayers.end() || exists(run, value)) return nullptr;
   // Data that another tool makes has a place in the package. Said by its name there, it still means the layer.
   const String* const made = run.tools.made.find(pathMeant(run, textOf(value.get())));
-  if (made && made == run.tools.made.find(textOf(data->second.get()))) return nullptr;
+  if (made && made == run.tools.made.find(pathMeant(run, textOf(data->second.get())))) return nullptr;
   return sameKindAt(value, nameOfLayerAt(textOf(packValue(run, data->second).get())));
 }
 
