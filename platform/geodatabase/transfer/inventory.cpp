@@ -27,6 +27,7 @@ struct Inventory::Contents {
   std::vector<Note> notes;
   std::vector<store::IndexInfo> indexes;
   std::vector<store::KeptObject> objects;
+  bool hasOtherShapes = false;  // points that are made from coordinates in a table of features
 };
 
 namespace {
@@ -199,7 +200,8 @@ Inventory::Inventory(ITable& source) {
   const auto table = own->info();
   Contents contents{table, keyOf(*table, store), {}, own->store().indexes(), {}};
   // What is made of a table is called like none, or like another one.
-  if (!own->store().derivedName() && !query<IRelQueryTable>(&source))
+  contents.hasOtherShapes = own->store().derivedName() != nullptr;
+  if (!contents.hasOtherShapes && !query<IRelQueryTable>(&source))
     contents.notes = store.notes(table->name), contents.objects = store.keptObjects(L"");
   std::erase_if(contents.objects,
                 [&](const auto& object) { return !equalNoCase(object.table, table->name); });
@@ -232,6 +234,7 @@ void Inventory::tellFields(const NameInCopy& nameInCopy) const {
   for (std::size_t i = 0; i < table.fields.size(); ++i) {
     // Ids and shapes have the names that the workspace gives them.
     if (static_cast<std::int32_t>(i) == table.oid || static_cast<std::int32_t>(i) == table.shape) continue;
+    if (contents_->hasOtherShapes && table.fields[i].type == qiroFieldTypeGeometry) continue;
     const std::wstring& field = table.fields[i].name;
     names.emplace_back(field, nameInCopy(field));
     if (names.back().second.empty()) missing.push_back(L"the field " + inQuotes(field)), names.pop_back();

@@ -2,7 +2,9 @@
 #include <fstream>
 
 #include "platform/com/clone.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/datasetcopy.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/name.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/storedform.h"
@@ -80,7 +82,10 @@ TEST_P(EventSource, HasAPointForEachRowWithCoordinates) {
   EXPECT_EQ(ask("SELECT count(*), count(\"Shape\") FROM places"), "3|2");
   // Whatever shapes the table has.
   const auto turned = open(nameOf(L"places", L"LAT", L"LON").get());
+  std::wstring told;
+  const Losses losses(datasetNameOf(turned.get()), [&](const std::wstring& loss) { told += loss; });
   EXPECT_EQ(count(copyTable(*turned, L"turned", *workspace).get(), within(6, 3, 7, 4).get()), 1);
+  EXPECT_EQ(told, L"");
 }
 
 TEST_P(EventSource, IsOpenedAgainByItsName) {
