@@ -206,8 +206,14 @@ class RasterSupport final : public Object<IRasterSupport> {
       if (const auto raster = query<IRaster>(opened)) {
         demandDescribedPlace(element, opened.get());
         opened = query<IGeoDataset>(rasterByTable(raster, field, whereClause));
-      } else if (const auto filter = rowsShownBy(element); filter || (whereClause && *whereClause)) {
-        opened = layerWhere(query<IFeatureClass>(opened), filter.get(), whereClause);
+      } else {
+        auto features = query<IFeatureClass>(opened);
+        const auto filter = rowsShownBy(element, features);
+        if (filter || (whereClause && *whereClause)) {
+          opened = layerWhere(features, filter.get(), whereClause);
+        } else if (features) {
+          opened = query<IGeoDataset>(features);
+        }
       }
       check(opened.copyTo(dataset));
     });
@@ -424,12 +430,11 @@ class RasterSupport final : public Object<IRasterSupport> {
     put(environments, GPEnvConstants::c_extent, query<IUnknown>(settled).get());
   }
 
-  // The query and selection of a layer of features; null for all rows.
-  ComPtr<IQueryFilter> rowsShownBy(IUnknown* element) {
-    ComPtr<IFeatureClass> features;
+  // The query and selection of a layer, which counts in its features with their join; null for all rows.
+  ComPtr<IQueryFilter> rowsShownBy(IUnknown* element, ComPtr<IFeatureClass>& features) {
     ComPtr<IQueryFilter> filter;
     const auto value = query<IGPValue>(element);
-    if (query<IGPFeatureLayer>(value))
+    if (features && value)
       check(utilities_->DecodeFeatureLayer(value.get(), features.out(), filter.out()));
     return filter;
   }

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/environment.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/rastersupport.h"
 #include "qiro/copying/copyfeatures.h"
 #include "qiro/outputs/derivedoutputs.h"
 #include "qiro/outputs/fieldmap.h"
@@ -106,6 +107,26 @@ TEST_F(JoinedFields, AndTheirConditionsHoldWithinAnExtentToo) {
             << narrow(tool) << " " << narrow(layer) << " within " << narrow(extent);
       }
     }
+  }
+}
+
+TEST_F(JoinedFields, ChooseTheRowsThatRasterToolsGet) {
+  const std::wstring file = folder.file(L"owned plots.lyr");
+  ASSERT_OK(query<ILayerDefinition>(shownLast)->put_DefinitionExpression(L"owners.NAME = 'Ben'"));
+  ASSERT_OK(saveLayerFile(query<ILayer>(shownLast).get(), file.c_str()));
+  for (const std::wstring& name : {std::wstring(L"owned plots"), file}) {
+    ComPtr<IGPValue> value;
+    ComPtr<IGeoDataset> opened;
+    ComPtr<IFeatureCursor> rows;
+    ComPtr<IFeature> row;
+    ASSERT_OK(dataTypeByName(L"GPGSXGeoData")->CreateValue(name.c_str(), value.out()));
+    ASSERT_OK(create<IRasterSupport>(CLSID_RasterSupport)
+                  ->OpenSelectedData(value.get(), nullptr, nullptr, opened.out()));
+    const auto layer = query<IFeatureSearch>(opened);
+    ASSERT_TRUE(layer) << narrow(name);
+    ASSERT_OK(layer->SearchFeatures(nullptr, VARIANT_TRUE, rows.out()));
+    EXPECT_EQ(rows->NextFeature(row.out()), S_OK) << narrow(name);
+    EXPECT_EQ(rows->NextFeature(row.out()), S_FALSE) << narrow(name);
   }
 }
 
