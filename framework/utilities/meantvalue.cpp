@@ -289,12 +289,13 @@ class Meaning {
     if (utilities) utilities->MakeValueForType(pieceOfText(textOf(value.get())), type, found.out());
     return found ? layerInFile(type, found) : value;
   }
-  // Raster tools ask their inputs for extent and cells, of which the file of a raster layer says nothing.
+  // Raster tools ask their inputs for extent and cells, of which the file of a layer says nothing.
   static ComPtr<IGPValue> layerInFile(IGPDataType* type, const ComPtr<IGPValue>& file) {
     const String path = textOf(file.get());
     ComPtr<ILayer> layer;
     if ((!query<IGPGSXGeoDataType>(type) && !query<IGPRasterDataType>(type)) || !query<IDataElement>(file) ||
-        !path.EndsWithNoCase(L".lyr") || FAILED(openedLayerFile(path, layer)) || !query<IRasterLayer>(layer))
+        !path.EndsWithNoCase(L".lyr") || FAILED(openedLayerFile(path, layer)) ||
+        (!query<IRasterLayer>(layer) && !query<IFeatureLayer>(layer)))
       return file;
     const auto value = valueOfLayer(query<IUnknown>(layer).get());
     if (!elementIn(value.get())) return file;

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/tableview.h"
+#include "platform/geometry/geometry.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/gpdatatype.h"
@@ -19,6 +20,7 @@
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
+#include "platform/text/told.h"
 #include "qiro/support/latebound.h"
 #include "qiro/support/switchdir.h"
 #include "tests/support/await.h"
@@ -90,6 +92,22 @@ class ToolValues : public test::Geodatabase {
   ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<IGPMessages> messages;  // of the last run
 };
+
+// Of a file itself raster tools would learn neither extent nor system.
+TEST_F(ToolValues, AreTheLayersOfLayerFilesForRasterTools) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 5)).get());
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"points.lyr").c_str()));
+  ComPtr<IEnvelope> extent;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    extent = told(value, &IDEGeoDataset::get_Extent);
+  };
+  EXPECT_EQ(run(parameterOf(L"in", L"GPGSXGeoData", nullptr), Variant(folder.file(L"points.lyr").c_str())),
+            "");
+  EXPECT_FALSE(envelopeOf(extent.get()).IsEmpty());
+}
 
 // A layer shows the rows of its definition; of them count those that are selected, be they none.
 TEST_F(ToolValues, AreTheRowsThatALayerShows) {
