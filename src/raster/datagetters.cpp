@@ -3,7 +3,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geometry/spatialreference.h"
-#include "platform/gp/layerobjects.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -167,7 +166,8 @@ HRESULT GPRasterFuncBase::GetRasterLayer(std::int32_t index, IGPEnvironmentManag
   if (!query<IGPRasterLayer>(own)) return E_FAIL;
   query<IGPRasterLayer>(own)->get_Layer(shown.out());
   if (const auto layerOfValue = query<IRasterLayer>(shown)) return layerOfValue.copyTo(layer);
-  const auto found = layerMeantBy<ILayer>(query<IGPValue>(own).get());
+  ComPtr<ILayer> found;  // also one that a file keeps
+  RETURN_IF_FAILED(m_utilities->DecodeLayer(query<IGPValue>(own).get(), found.out()));
   return found ? found->QueryInterface(IRasterLayer::iid, reinterpret_cast<void**>(layer)) : E_FAIL;
 }
 

@@ -55,6 +55,7 @@ class Probe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::GetGeoDatasetMSC;
   using GPRasterFuncBase::GetMultiPoints;
   using GPRasterFuncBase::GetMultiRaster;
+  using GPRasterFuncBase::GetRasterLayer;
   using GPRasterFuncBase::GetVariant;
   using GPRasterFuncBase::m_analysisEnvironment;
   using GPRasterFuncBase::m_envManager;
@@ -291,6 +292,11 @@ TEST_F(RasterBase, OpenedInputsKnowTheirParameterAndTheirLayer) {
   ASSERT_OK(create<IGPLayerObjects>(CLSID_GPUtilities)->MakeValueOfLayer(layer.get(), shown.out()));
   EXPECT_EQ(told(named(L"dem.tif")), "rasters/");
   EXPECT_EQ(told(shown), "rasters/Relief");
+
+  ComPtr<IRasterLayer> stored;
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"relief.lyr").c_str()));
+  tool->m_paramValues = arrayOf<IGPValue>({valueOf(L"GPRasterLayer", folder.file(L"relief.lyr").c_str())});
+  EXPECT_OK(tool->GetRasterLayer(0, nullptr, stored.out()));
 }
 
 // Its cells were settled by the old one: a part of the new one would pass for all of it.
