@@ -39,9 +39,10 @@ std::vector<TableValue> tableValues(IRaster* raster, const String& field) {
   return values;
 }
 
-// Numbers in their order, then texts in theirs.
+// Numbers in their order, then texts in theirs. No value is none of them, not 0 either.
 struct LessValue {
   bool operator()(const Variant& a, const Variant& b) const {
+    if (a.isEmpty() || b.isEmpty()) return a.isEmpty() && !b.isEmpty();
     if (a.isText() != b.isText()) return b.isText();
     return a.isText() ? a.text() < b.text() : a.number() < b.number();
   }

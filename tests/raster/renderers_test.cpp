@@ -222,16 +222,20 @@ TEST_F(Renderers, UniqueValuesOfAField) {
   ASSERT_OK(tables->OpenFromFile(folder.path().wstring().c_str(), 0, place.out()));
   ASSERT_OK(query<IFeatureWorkspace>(place)->CreateTable(
       L"land.tif.vat",
-      makeFields({makeField(L"VALUE", qiroFieldTypeInteger), makeField(L"COVER", qiroFieldTypeString)}).get(),
+      makeFields({makeField(L"VALUE", qiroFieldTypeInteger), makeField(L"COVER", qiroFieldTypeString),
+                  makeField(L"RENT", qiroFieldTypeInteger)})
+          .get(),
       nullptr, nullptr, L"", table.out()));
   const auto cover = [](double value) { return value < 100 ? L"water" : L"forest"; };
-  std::int32_t valueIndex = -1, coverIndex = -1;
+  std::int32_t valueIndex = -1, coverIndex = -1, rentIndex = -1;
   table->FindField(L"VALUE", &valueIndex), table->FindField(L"COVER", &coverIndex);
+  table->FindField(L"RENT", &rentIndex);
   for (int value = 1; value < 200; ++value) {
     ComPtr<IRow> row;
     ASSERT_OK(table->CreateRow(row.out()));
     ASSERT_OK(query<IRowBuffer>(row)->put_Value(valueIndex, Variant(value)));
     ASSERT_OK(query<IRowBuffer>(row)->put_Value(coverIndex, Variant(cover(value))));
+    ASSERT_OK(query<IRowBuffer>(row)->put_Value(rentIndex, value < 100 ? Variant::null() : Variant(0)));
     ASSERT_OK(row->Store());
   }
   const auto land = open(L"land.tif");
@@ -242,6 +246,8 @@ TEST_F(Renderers, UniqueValuesOfAField) {
   for (const double cell : numbersOf(land.get()))
     expected.push_back(cell == 0 ? 0 : cell < 100 ? 0xFFFFFFFF : 0xFF1A1A1A);
   EXPECT_EQ(colorsOfPicture(pictureOf(renderer).get()), expected);
+  ASSERT_OK(symbology.GetUniqueSymbology(land.get(), L"Grays", renderer.out(), true, L"RENT"));
+  EXPECT_EQ(colorsOfPicture(pictureOf(renderer).get()), expected) << "no rent is not 0";
   EXPECT_EQ(symbology.GetUniqueSymbology(land.get(), L"Grays", renderer.out(), false, L"OWNER"), E_FAIL);
   EXPECT_NE(pendingError().find("OWNER"), std::string::npos);
 }
