@@ -86,6 +86,10 @@ HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* in
     m_outputEnvironment->putref_OutSpatialReference(reference.get());
   if (!isSized) CalcCellSize(inputs.get(), reference.get(), m_outputEnvironment.get(), &size);
   CalcExtent(inputs.get(), reference.get(), m_outputEnvironment.get(), extent.out());
+  if (size > 0 && !GEOUTIL_IsValidExtent(extent.get())) {  // one point, or a row of them, lies in cells, too
+    GEOUTIL_ExpandExtent(extent.get(), 0, size / 2);
+    GEOUTIL_ExpandExtent(extent.get(), 2, size / 2);
+  }
   const bool hasExtent = GEOUTIL_IsValidExtent(extent.get());
   if (hasExtent) giveExtent(*m_outputEnvironment, extent.get());
   if (!(size > 0) && hasExtent) GetSnapOr250RuleCellSize(extent.get(), &size);

@@ -367,6 +367,11 @@ TEST_F(ZonesAndWindows, ZonesAtTheEdgeOfTheirLayerAreCounted) {
         << messages;
     expectTable(L"city.gdb/wells", L"NAME", expected);
   }
+  // A row of them has no height.
+  run("ogr2ogr -where \"Y = '90'\" " + file("row.shp") + " " + file("wells.shp"));
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"row.shp", L"NAME", L"value.tif", L"city.gdb/row"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/row", L"NAME", {{"well0", {5}}, {"well1", {5}}, {"well2", {5}}});
 }
 
 TEST_F(ZonesAndWindows, ZonesMayReachBeyondTheCoordinateSystem) {
