@@ -434,8 +434,7 @@ class RasterSupport final : public Object<IRasterSupport> {
   ComPtr<IQueryFilter> rowsShownBy(IUnknown* element, ComPtr<IFeatureClass>& features) {
     ComPtr<IQueryFilter> filter;
     const auto value = query<IGPValue>(element);
-    if (features && value)
-      check(utilities_->DecodeFeatureLayer(value.get(), features.out(), filter.out()));
+    if (features && value) check(utilities_->DecodeFeatureLayer(value.get(), features.out(), filter.out()));
     return filter;
   }
 
