@@ -282,6 +282,9 @@ ServerSchema readTableSchema(Session& session, const DatasetNames& names, Refere
   if (schema.info.shape >= 0) readShapeColumn(references, connection, shape, schema);
   readOwnSchema(connection, names, schema);
   settleKey(schema, facts, before ? before->key.numbers : nullptr);
+  // The server alone can tell which values its triggers bring.
+  for (FieldInfo& field : schema.info.fields)
+    field.filledByStore = field.filledByStore || (facts.hasTriggers && !field.nullable);
   if (schema.info.shape >= 0)
     schema.info.fields[static_cast<std::size_t>(schema.info.shape)].geometry = definitionOf(schema.shape);
   return schema;

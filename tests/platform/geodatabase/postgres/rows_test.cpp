@@ -95,6 +95,18 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
   EXPECT_EQ(ask("SELECT place, at::date, stay, note, stars, count(id) OVER () FROM visits ORDER BY place"),
             "a|2024-02-29|1 day|{}|5|4\nb|2000-01-01|1 day|{\"stars\": 4}||4\n"
             "c|2000-01-01|1 day|{\"stars\": 4}||4\nd|2024-02-29|1 day|{}|5|4");
+
+  // A trigger fills what has to have a value.
+  ASSERT_EQ(
+      ask("CREATE TABLE signed (id serial PRIMARY KEY, by text NOT NULL); CREATE FUNCTION sign() RETURNS trigger "
+          "LANGUAGE plpgsql AS 'BEGIN new.by = ''me''; RETURN new; END'; CREATE TRIGGER sign BEFORE INSERT ON "
+          "signed FOR EACH ROW EXECUTE FUNCTION sign()"),
+      "");
+  ComPtr<IRow> row;
+  ASSERT_OK(features->OpenTable(L"signed", visits.out()));
+  ASSERT_OK(visits->CreateRow(row.out()));
+  EXPECT_OK(row->Store());
+  EXPECT_EQ(ask("SELECT by FROM signed"), "me");
 }
 
 // A number that a caller gives to a column that counts by itself is not given to the next client.
