@@ -79,7 +79,9 @@ std::optional<std::wstring> textInDefault(std::wstring_view text) {
   if (isBareWord(text)) return std::wstring(text);
   const wchar_t quote = text.empty() ? L' ' : text.front();
   if (text.size() < 2 || text.back() != quote || (quote != L'\'' && quote != L'"')) return {};
-  String inner(text.substr(1, text.size() - 2));
+  String inner(text.substr(1, text.size() - 2)), plain = inner;
+  plain.Replace(std::wstring(2, quote).c_str(), L"");
+  if (plain.Find(quote) >= 0) return {};  // 'a' || 'b'
   inner.Replace(std::wstring(2, quote).c_str(), std::wstring(1, quote).c_str());
   return std::wstring(inner.view());
 }

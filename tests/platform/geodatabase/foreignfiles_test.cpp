@@ -484,16 +484,17 @@ TEST_F(ForeignFiles, TakeNoPlaceOfWhatSqliteSaysItself) {
   EXPECT_EQ(count(table(L"points").get()), 3);
 }
 
-TEST_F(ForeignFiles, DefaultsInDoubleQuotesOrNoneAreTexts) {
+TEST_F(ForeignFiles, DefaultsAreTextsInQuotesOrNoneAndWorkedOutOtherwise) {
   runElsewhere(
       "CREATE TABLE doors (id INTEGER PRIMARY KEY, state TEXT DEFAULT \"open\", kind TEXT DEFAULT wooden, "
-      "height REAL DEFAULT '2.5'); INSERT INTO gpkg_contents (table_name, data_type) "
+      "height REAL DEFAULT '2.5', code TEXT DEFAULT ('{' || upper('a') || '}')); "
+      "INSERT INTO gpkg_contents (table_name, data_type) "
       "VALUES ('doors', 'attributes')");
   const auto copy = copyTable(*table(L"doors"), L"copy", *workspace);
   ComPtr<IRow> row;
   ASSERT_OK(copy->CreateRow(row.out()));
   ASSERT_OK(row->Store());
-  EXPECT_EQ(ask("SELECT state, kind, height FROM copy"), "open|wooden|2.5");
+  EXPECT_EQ(ask("SELECT state, kind, height, code FROM copy"), "open|wooden|2.5|{A}");
 }
 
 TEST_F(ForeignFiles, DocumentsGoWithTheTableThatTheyAreAbout) {
