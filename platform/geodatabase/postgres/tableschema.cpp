@@ -90,12 +90,17 @@ constexpr const char* plainSequence = R"(^nextval\('(.*)'::regclass\)$)";
 constexpr const char* quotedDefault = R"(^'((?:[^']|'')*)'::[^'(]*(?:\([0-9, ]*\))?$)";
 constexpr const char* plainDefault = "^(-?[0-9.]+|true|false)$";
 
+// Empty for those that only the server can read: bytes in its own letters, '$5.00'.
 Variant defaultIn(const AnswerRow& row, int column, qiroFieldType type) {
-  if (row.isNull(column)) return {};
+  if (row.isNull(column) || type == qiroFieldTypeBlob) return {};
   std::string text = row.utf8(column);
   const bool isTruth = type <= qiroFieldTypeDouble && (text == "true" || text == "false");
   if (isTruth) text = text == "true" ? "1" : "0";
-  return valueFromCell(Cell::text(text), type);
+  try {
+    return valueFromCell(Cell::text(text), type);
+  } catch (const Failure&) {
+    return {};
+  }
 }
 
 // Of "numeric(8,2)", as the server keeps it.

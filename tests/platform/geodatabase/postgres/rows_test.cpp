@@ -72,7 +72,7 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
   EXPECT_EQ(
       ask("CREATE TABLE visits (id uuid PRIMARY KEY DEFAULT gen_random_uuid(), place text, at timestamp "
           "NOT NULL DEFAULT '2024-02-29', stay interval DEFAULT '1 day', note jsonb DEFAULT '{}', stars int "
-          "DEFAULT 5, by text NOT NULL)"),
+          "DEFAULT 5, by text NOT NULL, fee money DEFAULT '5', mark bytea DEFAULT '\\x0909')"),
       "");
   ComPtr<ITable> visits;
   ComPtr<ICursor> cursor;
@@ -95,6 +95,7 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
   EXPECT_EQ(ask("SELECT place, at::date, stay, note, stars, count(id) OVER () FROM visits ORDER BY place"),
             "a|2024-02-29|1 day|{}|5|4\nb|2000-01-01|1 day|{\"stars\": 4}||4\n"
             "c|2000-01-01|1 day|{\"stars\": 4}||4\nd|2024-02-29|1 day|{}|5|4");
+  EXPECT_EQ(ask("SELECT DISTINCT fee, mark FROM visits"), "$5.00|\\x0909");
 
   // A trigger fills what has to have a value.
   ASSERT_EQ(
