@@ -29,7 +29,7 @@ class Writer final : public RowWriter, public UnsentRows {
  public:
   Writer(std::shared_ptr<ServerTable> table, std::shared_ptr<const ServerSchema> schema)
       : UnsentRows(true), table_(std::move(table)), schema_(std::move(schema)) {
-    for (const ServerColumn& column : schema_->columns) isSent_.push_back(column.isWritten);
+    isSent_.resize(schema_->columns.size()), lacksSome_ = isSent_;
     given_.resize(schema_->columns.size());
   }
   ~Writer() override {
@@ -112,13 +112,19 @@ class Writer final : public RowWriter, public UnsentRows {
       if (static_cast<std::int32_t>(i) == schema_->info.oid) return isIdKnown;
       if (!schema_->columns[i].mayFill && row[i].isNull()) return false;
       const bool isFilled = row[i].isUnset || (row[i].isNull() && schema_->info.fields[i].filledByStore);
-      return !schema_->columns[i].hasDefault || !isFilled;
+      if (!schema_->columns[i].hasDefault || !isFilled) return true;
+      // Rows with and without a value go together where the statement can bring the default.
+      const bool isKept =
+          isSent_[i] && !schema_->columns[i].filling.empty() && !schema_->info.fields[i].nullable;
+      lacksSome_[i] = lacksSome_[i] || isKept;
+      return isKept;
     };
     std::vector<bool> wanted(row.size());
     bool needsCasts = hasCasts_;
     for (std::size_t i = 0; i < row.size(); ++i) {
       wanted[i] = isWanted(i);
-      needsCasts = needsCasts || (wanted[i] && !schema_->columns[i].sent.name.empty() && !row[i].isNull());
+      needsCasts = needsCasts || (wanted[i] && !schema_->columns[i].sent.name.empty() && !row[i].isNull()) ||
+                   lacksSome_[i];
     }
     if (wanted == isSent_ && needsCasts == hasCasts_) return;
     if (isWaiting_) session_->settle();
@@ -420,7 +426,10 @@ class Writer final : public RowWriter, public UnsentRows {
       parameters.push_back(Parameter::bytes(arrayOf(column.sentId(), count, lists[parameters.size()])));
       given += comma + unnested(parameters.size(), column.sentType());
       names += comma + "v" + number;
-      values += comma + column.fromSent("given.v" + number);
+      const std::string value = column.fromSent("given.v" + number);
+      values +=
+          comma +
+          (lacksSome_[i] ? "coalesce(" + value + ", (" + column.filling + ")::" + column.type + ")" : value);
     }
     const std::string into = "INSERT INTO " + schema_->name.quoted() + " AS " + kSearched;
     const std::string rows = names.empty()
@@ -605,7 +614,8 @@ class Writer final : public RowWriter, public UnsentRows {
   bool tellsIds_ = true;
   bool takesAnyShapes_ = false;       // or was asked to
   std::vector<bool> isSent_;          // the columns of the rows that wait
-  bool hasCasts_ = false;             // values that travel as another type: COPY takes them as they are
+  std::vector<bool> lacksSome_;       // sent, and the default comes where a row has no value
+  bool hasCasts_ = false;             // or defaults to bring: COPY takes values as they are
   std::shared_ptr<Session> session_;  // since the last flush
   bool isWaiting_ = false, isCopying_ = false;
   WaitingRows rows_;

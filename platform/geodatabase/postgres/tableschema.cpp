@@ -141,6 +141,7 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   if (column.isWritten) field.defaultValue = defaultIn(row, 12, field.type);
   column.mayFill = row.truth(13);
   column.mayRead = row.truth(14);
+  if (column.hasDefault && row.bytes(15).find('.') == std::string_view::npos) column.filling = row.utf8(15);
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;
   field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
@@ -168,7 +169,8 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
               "base.filled OR (SELECT relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum, "
               "a.atttypid, coalesce(replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $3), '''''', ''''), "
               "substring(pg_get_expr(f.adbin, f.adrelid) FROM $4)), has_column_privilege($1, a.attnum, "
-              "'INSERT'), has_column_privilege($1, a.attnum, 'SELECT') FROM pg_attribute a" +
+              "'INSERT'), has_column_privilege($1, a.attnum, 'SELECT'), pg_get_expr(f.adbin, f.adrelid) FROM "
+              "pg_attribute a" +
               kBaseType +
               "LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum WHERE a.attrelid = "
               "$1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",

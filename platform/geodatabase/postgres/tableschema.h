@@ -18,6 +18,7 @@ struct ServerColumn {
   std::uint32_t typeId = 0, declaredId = 0;
   SentType sent;         // where values travel as another type
   std::string sequence;  // that gives its values; empty for none, or where something else may
+  std::string filling;   // its default, where the server's own names are enough to say it
   int number = 0;        // among the table's columns, also those that were dropped
   Form form = Form::text;
   std::optional<int> decimals;  // of numeric(8,2): the server rounds what has more

@@ -110,6 +110,28 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
   EXPECT_EQ(ask("SELECT by FROM signed"), "me");
 }
 
+// Each way to the server and back has a number of its own in the rows.
+TEST_F(RowsOnServer, GoTogetherWithAndWithoutValuesThatTheServerGives) {
+  ASSERT_EQ(ask("CREATE TABLE visits (id serial PRIMARY KEY, at timestamp NOT NULL DEFAULT now())"), "");
+  ComPtr<ITable> visits;
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(features->OpenTable(L"visits", visits.out()));
+  ASSERT_OK(visits->Insert(VARIANT_TRUE, cursor.out()));
+  for (int i = 0; i < 100; ++i) {
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(visits->CreateRowBuffer(buffer.out()));
+    if (i % 2 == 0) {
+      ASSERT_OK(setValue(buffer.get(), L"at", Variant::date(36526)));
+    }
+    ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(
+      ask("SELECT count(DISTINCT xmin::text) < 5, count(*) FILTER (WHERE at = '2000-01-01'), count(*) FILTER "
+          "(WHERE at > now() - interval '1 hour') FROM visits"),
+      "t|50|50");
+}
+
 // A number that a caller gives to a column that counts by itself is not given to the next client.
 TEST_F(RowsOnServer, LeaveTheNextNumbersToOthers) {
   ASSERT_EQ(ask("CREATE TABLE parcels (id serial PRIMARY KEY, number serial UNIQUE, name text)"), "");
