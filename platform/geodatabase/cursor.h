@@ -87,8 +87,8 @@ struct IRowSubtypes : IUnknown {
   virtual HRESULT InitDefaultValues() = 0;  // those of the row's subtype
 };
 
-// For copies that keep what a table assigns itself: object ids, global ids, fields not editable.
-// The values are stored as they are, without conversion or check. An empty one leaves a new row to the table's default.
+// For copies that keep what a table assigns itself: object ids, global ids, fields not editable. The values are stored as
+// they are, without conversion or check. Where null is not allowed an empty one leaves a new row to the table's default.
 struct IRowBufferDirect : IUnknown {
   static constexpr GUID iid = "{82AFB2E3-6009-47F7-9151-08F80935B93C}"_guid;
   virtual HRESULT put_RawValue(std::int32_t index, const VARIANT& value) = 0;

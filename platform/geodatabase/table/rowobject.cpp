@@ -325,7 +325,7 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
     if (table_ && isCutByFile(*table_, field, value)) endless = field, endless->length = 0;
     Cell cell = store::encodeCell(value, endless ? *endless : field, layout_->shape, reference, offered_);
     if (checked) store::requireValue(field, cell);
-    cell.isUnset = !checked && value.vt == VT_EMPTY;
+    cell.isUnset = !checked && !field.nullable && value.vt == VT_EMPTY;
     setCell(index, cell);
     changed(index);
   });

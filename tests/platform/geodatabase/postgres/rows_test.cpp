@@ -87,7 +87,8 @@ TEST_F(RowsOnServer, TakeWhatTheServerGivesWhereTheyHaveNoValue) {
     if (*place == L'b' || *place == L'c') {
       ASSERT_OK(setValue(buffer.get(), L"at", Variant::date(36526)));
       ASSERT_OK(setValue(buffer.get(), L"note", Variant(L"{\"stars\": 4}")));
-      ASSERT_OK(setValue(buffer.get(), L"stars", Variant::null()));
+      const Variant none = *place == L'b' ? Variant() : Variant::null();
+      ASSERT_OK(query<IRowBufferDirect>(buffer)->put_RawValue(5, none));
     }
     ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
   }
