@@ -287,12 +287,17 @@ HRESULT GPUtilities::DecodeTableView(IGPValue* value, ITable** table, IQueryFilt
 
 ComPtr<IUnknown> layerAsMeant(IGPValue* value) {
   const auto layer = layerObjectOf(value);
-  const auto ids = isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
+  const String where = told(value, &IGPFeatureLayer::get_WhereClause);
+  const bool isNarrowed = !where.IsEmpty() && where != definitionOf(layer.get());
+  const auto ids = isNarrowed || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
   const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
   const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
-  if (!table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list())) return layer;
+  const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());
+  if (hasRows && !isNarrowed) return layer;
   const auto copy = cloneOf(layer);
-  selectIn(copy.get(), *table, ids.get());
+  if (const auto narrowed = isNarrowed ? query<ILayerDefinition>(copy) : nullptr)
+    check(narrowed->put_DefinitionExpression(where));
+  if (!hasRows) selectIn(copy.get(), *table, ids.get());
   return keepLayerObject(value, copy.get()), copy;  // its own from now on
 }
 
