@@ -8,6 +8,9 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/gpdatatype.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/os/module.h"
 #include "platform/os/process.h"
@@ -37,6 +40,19 @@ DWORD startPython(const String& pipe, const String& script, const String& functi
 bool isCancelled(ITrackCancel* cancel) {
   VARIANT_BOOL goesOn = VARIANT_TRUE;
   return cancel && SUCCEEDED(cancel->Continue(&goesOn)) && !goesOn;
+}
+
+// By its name the script means what it has selected, or data where it works: its caller may have others of that name.
+ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, IGPDataType* type) {
+  const auto element = query<IDataElement>(value);
+  const String name = textOf(value.get());
+  ComPtr<IGPValue> selected;
+  if (!element) return value;
+  check(create<IGPUtilities>(CLSID_GPUtilities)->FindTableView(name, nullptr, selected.out()));
+  if (selected && acceptsValue(type, selected.get())) return selected;
+  if (existingName(name, currentWorkspace()))
+    check(element->put_CatalogPath(fullCatalogPath(name, currentWorkspace())));
+  return value;
 }
 
 bool hasErrors(IGPMessages* messages) { return told(messages, &IGPMessages::get_MaxSeverity) == 2; }
@@ -80,10 +96,9 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
       check(asked->get_DataType(type.out()));
       if (type->CreateValue(text, value.out()) != S_OK || !value)
         throw Failure{E_INVALIDARG, L"'" + String(text.c_str()).str() + L"' is no value for the parameter."};
-      // The caller may work elsewhere, and have other data of that name.
-      if (const auto element = query<IDataElement>(value);
-          element && existingName(text.c_str(), currentWorkspace()))
-        check(element->put_CatalogPath(fullCatalogPath(text.c_str(), currentWorkspace())));
+      if (!changeMembers(value.get(),
+                         [](const ValuePart& part) { return asMeantHere(part.value, part.type.get()); }))
+        value = asMeantHere(value, type.get());
       return GPFunctionBase::PackGPValue(value.get(), asked.get());
     }
     return words == ask::kSetValue ? GPFunctionBase::PackGPValue(given, asked.get()) : E_NOTIMPL;

@@ -150,21 +150,35 @@ TEST_F(ScriptTools, NameDataLikeTheTextOfASelection) {
   EXPECT_EQ(run(L"Names", {}), "1 True") << told;
 }
 
-// Its caller has other data of that name where he works.
+// Its caller has other data of that name where he works. A name alone means what the script has selected.
 TEST_F(ScriptTools, HandOnTheDataThatANameMeansToThem) {
   const std::filesystem::path own = folder.path() / "own.gpkg";
   std::filesystem::copy(sampleData("africa.gpkg"), own);
-  write(L"away.pyt", R"(import tovask
+  write(L"away.pyt", R"py(import tovask
 tools = [{"name": "Away", "parameters": [
+    {"name": "own", "type": "DEWorkspace"},
+    {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
+  {"name": "List", "parameters": [
+    {"name": "own", "type": "DEWorkspace"},
+    {"name": "cities", "type": "GPMultiValue(DEFeatureClass)", "direction": "Output", "need": "Derived"}]},
+  {"name": "Selected", "parameters": [
     {"name": "own", "type": "DEWorkspace"},
     {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]}]
 def Away():
     tovask.env.workspace = tovask.GetParameterAsText(0)
     tovask.SetParameterAsText(1, "cities")
-)");
+List = Away
+def Selected():
+    Away()
+    tovask.SelectByLocation_sample("cities", "WITHIN", "countries")
+    tovask.SetParameterAsText(1, "cities")
+)py");
   ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"away.pyt").c_str()));
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
-  EXPECT_EQ(run(L"Away", {own.wstring().c_str()}), own.string() + "/cities") << told;
+  const Variant workspace(own.wstring().c_str());
+  EXPECT_EQ(run(L"Away", {workspace}), own.string() + "/cities") << told;
+  EXPECT_EQ(run(L"List", {workspace}), own.string() + "/cities") << told;
+  EXPECT_EQ(run(L"Selected", {workspace}), "cities") << told;
 }
 
 TEST_F(ScriptTools, ShareWorkWithProcessesThatTheyFork) {
