@@ -275,13 +275,14 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     });
     return all;
   }
-  // Those with the alias that is asked first, of files and of libraries.
+  // Those with the alias that is asked first, of files and of libraries, or the one in that file.
   std::vector<ComPtr<IGPToolbox>> preferredToolboxes() const {
     if (preferred_.IsEmpty()) return {};
     auto all = toolboxes_;
     for (const auto& factory : factories()) all.push_back(toolboxOf(factory.get()));
     std::erase_if(all, [&](const auto& toolbox) {
-      return told(toolbox, &IGPToolbox::get_Alias).CompareNoCase(preferred_) != 0;
+      return told(toolbox, &IGPToolbox::get_Alias).CompareNoCase(preferred_) != 0 &&
+             pathOf(*toolbox) != canonicalPath(preferred_.view());
     });
     return all;
   }

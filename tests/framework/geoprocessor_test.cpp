@@ -367,11 +367,13 @@ TEST_F(Geoprocessing, FindsAToolInTheCurrentToolboxFirst) {
     ASSERT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Probe", L"", L"", L"", nullptr, tool.out()));
     ASSERT_OK(main->AddToolbox(toolbox.get()));
   }
+  const std::wstring file = folder.file(L"Toolstwo.tbx");
   const struct {
     const wchar_t *current, *name;
     const char* found;
-  } cases[] = {{L"", L"Probe", ""},         {L"two", L"Probe", "two"},       {L"two", L"Probe_one", "one"},
-               {L"two", L"Echo", "probes"}, {L"probes", L"Probe", "probes"}, {L"nothing", L"Probe", ""}};
+  } cases[] = {{file.c_str(), L"Probe", "two"}, {L"", L"Probe", ""},         {L"two", L"Probe", "two"},
+               {L"two", L"Probe_one", "one"},   {L"two", L"Echo", "probes"}, {L"probes", L"Probe", "probes"},
+               {L"nothing", L"Probe", ""}};
   for (const auto& [current, name, found] : cases) {
     ComPtr<IGPTool> tool;
     ASSERT_OK(main->put_Toolbox(current));
