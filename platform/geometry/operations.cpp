@@ -186,14 +186,16 @@ Shape convexHull(const Shape& shape) {
 
 std::array<WKSPoint, 4> clusterRectangle(const std::vector<WKSPoint>& points) {
   Shape cloud(qiroGeometryMultipoint);
-  cloud.xy = points;
   std::array<WKSPoint, 4> corners;
   corners.fill(points.empty() ? WKSPoint{kNoValue, kNoValue} : points.front());
   if (points.size() < 2) return corners;
+  // Seen from one of them: the engine turns around the origin, and far from it loses millimetres.
+  for (const WKSPoint& point : points) cloud.xy.push_back(point - points.front());
   const Geometry rectangle = made(GEOSMinimumRotatedRectangle_r(engine(), toGeos(cloud).get()));
   // Points on one line have no area around them: their rectangle is that line, there and back.
   const int dimension = GEOSGeom_getDimensions_r(engine(), rectangle.get());
-  const Shape outline = fromGeos(rectangle, dimension, false);
+  Shape outline = fromGeos(rectangle, dimension, false);
+  for (WKSPoint& point : outline.xy) point = point + points.front();
   if (dimension == 2 && outline.size() >= 4) std::copy_n(outline.xy.begin(), 4, corners.begin());
   if (dimension == 1)
     corners = {outline.xy.front(), outline.xy.back(), outline.xy.back(), outline.xy.front()};

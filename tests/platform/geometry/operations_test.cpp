@@ -195,6 +195,9 @@ TEST(ClusterRectangle, TurnsWithThePoints) {
   EXPECT_NEAR(std::hypot(diamond[2].X - diamond[1].X, diamond[2].Y - diamond[1].Y), std::sqrt(2), 1e-12);
   const auto line = clusterRectangle({{0, 0}, {4, 4}, {2, 2}});
   EXPECT_NEAR(std::hypot(line[1].X - line[0].X, line[1].Y - line[0].Y), std::sqrt(32), 1e-12);
+  const auto far =
+      clusterRectangle({{500001, 5800000}, {500004, 5800001}, {500003, 5800004}, {500000, 5800003}});
+  EXPECT_NEAR(std::hypot(far[2].X - far[0].X, far[2].Y - far[0].Y), std::sqrt(20), 1e-8);
   EXPECT_EQ(clusterRectangle({{3, 4}})[2], (WKSPoint{3, 4}));
   EXPECT_EQ(clusterRectangle({{3, 4}, {3, 4}})[2], (WKSPoint{3, 4}));
 }
