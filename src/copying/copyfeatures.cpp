@@ -524,7 +524,7 @@ HRESULT CheckOutputIsNotInput(IArray* values, std::int32_t input, std::int32_t o
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(values, output, to.out()));
   // What is not there, or not yet, is the matter of other tests.
   const Place target = placeOfValue(*utilities, to.get());
-  if (!target.existing() || placeOfValue(*utilities, from.get()) != target) return S_OK;
+  if (!target.existing() || placeOfInput(*utilities, from.get()) != target) return S_OK;
   return errors->ReplaceByCode(qiroGPMessageTypeError, kSameOutput, output, messages);
 }
 

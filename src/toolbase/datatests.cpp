@@ -84,7 +84,7 @@ void GPFunctionBase::TestInputNotOutput(IGPUtilities* utilities, IArray* paramet
   const auto test = [&](std::int32_t input, Code code) {
     for (const auto& value : dataIn(valueAt(values, input))) {
       if (!value || query<IGPRecordSet>(value)) continue;
-      if (placeOfValue(*utilities, value.get()) == place)
+      if (placeOfInput(*utilities, value.get()) == place)
         SetMessageArgs(qiroGPMessageTypeError, code, output, messages, displayNameOf(parameters, output),
                        displayNameOf(parameters, input));
     }

@@ -44,6 +44,7 @@ TEST_P(InputsAndOutputs, AreToldApart) {
   layer->putref_FeatureClass(query<IFeatureClass>(points).get());
   query<ILayer>(layer)->put_Name(L"My points");
   utilities->AddLayer(query<ILayer>(layer).get());
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"points.lyr").c_str()));
   const std::wstring place = inCity(L"points");
   std::wstring other = inCity(L"POINTS");
   std::replace(other.begin(), other.end(), L'/', L'\\');
@@ -63,6 +64,8 @@ TEST_P(InputsAndOutputs, AreToldApart) {
     const char* message;
   } cases[] = {
       {valueOf(L"GPFeatureLayer", L"My points"), nullptr, place,
+       "100/670 The output out is the same as the input first. Choose another output."},
+      {valueOf(L"GPFeatureLayer", folder.file(L"points.lyr").c_str()), nullptr, place,
        "100/670 The output out is the same as the input first. Choose another output."},
       {valueOf(L"DEFeatureClass", place.c_str()), nullptr, other,
        "100/670 The output out is the same as the input first. Choose another output."},
