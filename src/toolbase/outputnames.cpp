@@ -71,9 +71,8 @@ bool makesFeatures(const String& dataType) {
 // Takes the extension off a part of the name; the first that has one gives it.
 void takeExtension(String& part, String& extension) {
   if (part.IsEmpty() || !extension.IsEmpty()) return;
-  const GPCatalogPath path(part);
-  extension = path.GetExtension(true);
-  if (!extension.IsEmpty()) part = path.GetBaseName();
+  extension = FileSystemPath(L"0" + part).GetExtension(true);  // the whole suffix may be one
+  part = part.Left(part.GetLength() - extension.GetLength());
 }
 
 }  // namespace

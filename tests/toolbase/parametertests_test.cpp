@@ -202,6 +202,7 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
   } scratch[] = {{L"", L"", L"FeatureClass", city, inCity(L"xx1")},
                  {L"xx", L"", L"DETable", city, inCity(L"xx1")},
                  {L"tmp", L"", L"FeatureClass", place, folder.file(L"tmp1.shp")},
+                 {L"tmp", L".shp", L"FeatureClass", place, folder.file(L"tmp1.shp")},
                  {L"tmp", L"_old.dbf", L"DETable", place, folder.file(L"tmp0_old.dbf")}};
   String name;
   for (const auto& c : scratch) {
