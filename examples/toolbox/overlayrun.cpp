@@ -155,15 +155,14 @@ HRESULT OverlayRun::checkInputs() {
 // Features without a shape lie nowhere, and where a damaged one lies is not known: no search in an area finds them, and nobody
 // would miss them. Mostly all are found everywhere, and then none is read for this.
 HRESULT OverlayRun::nameUnplaced(std::int32_t input) {
-  constexpr double kFar = 1e300;
+  constexpr WKSEnvelope kAll{-1e300, -1e300, 1e300, 1e300};
   OverlayLayer& layer = task_.layers[static_cast<std::size_t>(input)];
   const auto& features = layer.featureClass;
   ComPtr<ISpatialFilter> everywhere;
   std::int32_t all = 0, placed = 0, id = 0;
   if (layer.filter) CopyQFtoSF(layer.filter.get(), everywhere.out());
   if (!everywhere) everywhere = create<ISpatialFilter>(CLSID_SpatialFilter);
-  RETURN_IF_FAILED(
-      everywhere->putref_Geometry(query<IGeometry>(makeEnvelope({-kFar, -kFar, kFar, kFar}, nullptr)).get()));
+  RETURN_IF_FAILED(everywhere->putref_Geometry(query<IGeometry>(makeEnvelope(kAll, nullptr)).get()));
   RETURN_IF_FAILED(everywhere->put_SpatialRel(qiroSpatialRelEnvelopeIntersects));
   RETURN_IF_FAILED(features->FeatureCount(layer.filter.get(), &all));
   RETURN_IF_FAILED(features->FeatureCount(everywhere.get(), &placed));
@@ -178,7 +177,11 @@ HRESULT OverlayRun::nameUnplaced(std::int32_t input) {
   while ((next = rows->NextFeature(row.out())) == S_OK) {
     RETURN_IF_FAILED(GPFunctionBase::CheckTrackCancel(task_.cancel, task_.messages));
     if (row->get_Extent(extent.out()) != E_FAIL) {
-      if (envelopeOf(extent.get()).IsEmpty()) leftOut.add({}, L"left out for want of a shape");
+      const WKSEnvelope box = envelopeOf(extent.get());
+      if (box.IsEmpty())
+        leftOut.add({}, L"left out for want of a shape");
+      else if (kAll.Disjoint(box))
+        leftOut.add({}, L"left out for want of a finite place");
       continue;
     }
     const String why = takeErrorText();

@@ -433,12 +433,14 @@ TEST_F(OverlayTools, TakeAnExtentWhereTheirFeaturesLie) {
 
 // One shape that cannot be read ends nothing but its own part.
 TEST_F(OverlayTools, TellHowManyFeaturesHaveNoShape) {
+  constexpr double far = std::numeric_limits<double>::infinity();
   const Shape none(qiroGeometryPolygon);
-  createPolygons(L"lots", L"lot", {box(0, 0, 10, 10), none, box(20, 0, 10, 10), none});
+  createPolygons(L"lots", L"lot", {box(0, 0, 10, 10), none, box(20, 0, 10, 10), none, box(far, far, 1, 1)});
   createPolygons(L"zones", L"zone", {box(5, 0, 10, 10)});
   for (const wchar_t* const tool : {L"Identity_sample", L"Erase_sample", L"Intersect_sample"}) {
     const std::string told = run(tool, L"lots", L"zones", (std::wstring(L"of") + tool).c_str());
     EXPECT_NE(told.find("lots: 2 rows were left out for want of a shape."), std::string::npos) << told;
+    EXPECT_NE(told.find("lots: 1 row was left out for want of a finite place."), std::string::npos) << told;
     EXPECT_EQ(told.find("zones: "), std::string::npos) << told;
   }
 }
