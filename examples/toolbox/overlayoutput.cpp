@@ -2,6 +2,7 @@
 
 #include "overlayrun.h"
 #include "platform/geometry/operations.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/copying/mapwarnings.h"
 
@@ -69,7 +70,19 @@ void OverlayOutput::leaveOutDerivedFields(OverlayBase& overlay) {
     for (std::int32_t field = 0; field < count; ++field) {
       if (map[field] == -1) fields_->leaveOut(static_cast<std::int32_t>(input), field);
     }
+    for (const FieldMapObject* record : task_.records) {
+      const bool isDerived = record->inputIndex == static_cast<std::int32_t>(input) &&
+                             record->sourceFieldIndex >= 0 && map[record->sourceFieldIndex] == -1;
+      if (isDerived && needsValue(record->outputFieldIndex)) measuredFields_.push_back(record);
+    }
   }
+}
+
+bool OverlayOutput::needsValue(std::int32_t field) const {
+  ComPtr<IFields> fields;
+  ComPtr<IField> own;
+  return field >= 0 && SUCCEEDED(task_.output->get_Fields(fields.out())) &&
+         SUCCEEDED(fields->get_Field(field, own.out())) && !told(own, &IField::get_IsNullable);
 }
 
 // An input may have a field of the same name: the output's own one is called otherwise then.
@@ -116,6 +129,11 @@ HRESULT OverlayOutput::writePieces() {
       if (input < piece.rows.size() && piece.rows[input]) row = static_cast<IRow*>(piece.rows[input].get());
       RETURN_IF_FAILED(fields_->take(static_cast<std::int32_t>(input), row));
       if (input == 0 && ids_) RETURN_IF_FAILED(ids_->take(row));
+    }
+    for (const FieldMapObject* field : measuredFields_) {
+      const bool isArea = field->sourceFieldName.FindNoCase(L"area") >= 0;
+      RETURN_IF_FAILED(
+          buffer_->put_Value(field->outputFieldIndex, Variant((isArea ? areaOf : lengthOf)(piece.shape))));
     }
     RETURN_IF_FAILED(shapeField_ >= 0 ? putShape(std::move(piece.shape)) : putMeasures(piece));
     RETURN_IF_FAILED(inserts_->InsertRow(buffer_.get(), nullptr));

@@ -44,6 +44,7 @@ class OverlayOutput {
   using Rows = std::unordered_map<std::int32_t, ComPtr<IRow>>;
 
   void leaveOutDerivedFields(OverlayBase& overlay);
+  bool needsValue(std::int32_t field) const;  // of the output
   std::int32_t measureField(const wchar_t* name) const;
   HRESULT writePieces();
   HRESULT readRows(std::size_t input, Rows& rows) const;
@@ -55,8 +56,9 @@ class OverlayOutput {
   ComPtr<IRowBuffer> buffer_;
   ComPtr<ICursor> inserts_;
   std::optional<RecordedFields> fields_;
-  std::optional<KeptIds> ids_;                // where each row is what is left of one feature
-  std::optional<VertexAttributes> vertices_;  // of a feature class
+  std::vector<const FieldMapObject*> measuredFields_;  // areas and lengths that may not be missing
+  std::optional<KeptIds> ids_;                         // where each row is what is left of one feature
+  std::optional<VertexAttributes> vertices_;           // of a feature class
   std::int32_t shapeField_ = -1;
   bool hasZ_ = false, hasM_ = false;
   std::int32_t sizeField_ = -1, percentageField_ = -1;  // of a table

@@ -97,6 +97,14 @@ TEST_F(OverlayTools, KeepWhatTheirNameSaysWithItsAttributes) {
       EXPECT_EQ(valuesOf(open(each.output).get(), L"SOIL"), each.soils);
     }
   }
+  // An area that allows no null is the piece's own.
+  createPolygons(L"lots", L"Shape_Area", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
+  for (const auto& each : cases) {
+    const std::wstring output = std::wstring(L"lots_") + each.output;
+    const std::string messages = run(each.tool, L"lots", L"soils", output.c_str());
+    ASSERT_TRUE(succeeded) << messages;
+    EXPECT_EQ(valuesOf(open(output.c_str()).get(), L"Shape_Area") + " ", each.areas);
+  }
   run(L"Tabulate_sample", L"fields", L"soils", L"shares");
   EXPECT_EQ(valuesOf(open(L"shares").get(), L"AREA"), "50 50");
   EXPECT_EQ(valuesOf(open(L"shares").get(), L"PERCENTAGE"), "50 50");
