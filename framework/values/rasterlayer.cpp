@@ -96,12 +96,15 @@ class GPRasterLayer final : public Object<GPLayerBase, IGPRasterLayer> {
   double cellSizeX_ = 0, cellSizeY_ = 0;
 };
 
-// Takes raster layers and raster datasets.
+// Takes raster layers, their files and raster datasets.
 class GPRasterLayerType final : public Object<GPLayerTypeBase> {
  public:
   GPRasterLayerType() : Object(kInfo) {}
 
  protected:
+  bool AcceptsDataType(IGPDataType* type) override {
+    return query<IDELayerType>(type) || Object::AcceptsDataType(type);
+  }
   bool AcceptsValue(IGPValue* value) override {
     return query<IGPRasterLayer>(value) || query<IDERasterDataset>(value) || query<IGPMosaicLayer>(value);
   }

@@ -382,23 +382,24 @@ TEST(LayerTypes, TakeWhatToolsCanRead) {
 TEST(LayerTypes, TakeTheTypesOfSuchValues) {
   const struct {
     const wchar_t* other;
-    bool group, features, view;
+    bool group, features, view, raster;
   } types[] = {
-      {L"GPGroupLayer", true, false, false},  {L"GPFeatureLayer", false, true, true},
-      {L"DELayer", true, true, true},         {L"GPTableView", false, false, true},
-      {L"DEFeatureClass", false, true, true}, {L"DEShapefile", false, true, true},
-      {L"DETable", false, false, true},       {L"GPString", false, false, false},
-      {L"DEWorkspace", false, false, false},
+      {L"GPGroupLayer", true, false, false, false},  {L"GPFeatureLayer", false, true, true, false},
+      {L"DELayer", true, true, true, true},          {L"GPTableView", false, false, true, false},
+      {L"DEFeatureClass", false, true, true, false}, {L"DEShapefile", false, true, true, false},
+      {L"DETable", false, false, true, false},       {L"GPString", false, false, false, false},
+      {L"DEWorkspace", false, false, false, false},  {L"GPRasterLayer", false, false, false, true},
   };
   const auto takes = [](const wchar_t* typeName, const wchar_t* other) {
     ComPtr<IGPMessage> message;
     return dataTypeByName(typeName)->ValidateDataType(dataTypeByName(other).get(), message.out()) == S_OK;
   };
-  for (const auto& [other, group, features, view] : types) {
+  for (const auto& [other, group, features, view, raster] : types) {
     SCOPED_TRACE(narrow(other));
     EXPECT_EQ(takes(L"GPGroupLayer", other), group);
     EXPECT_EQ(takes(L"GPFeatureLayer", other), features);
     EXPECT_EQ(takes(L"GPTableView", other), view);
+    EXPECT_EQ(takes(L"GPRasterLayer", other), raster);
   }
 }
 
