@@ -111,12 +111,16 @@ class GPRasterFuncBase::OutputNaming {
 
   // Where the output goes, and how long its name may be there.
   HRESULT choosePlace(IArray* values, IArray* parameters, const wchar_t* given,
-                      const wchar_t* defaultExtension) {
+                      const wchar_t* defaultExtension, IGPEnvironmentManager* environments) {
     ComPtr<IGPDataType> type;
     BOOL reserved = 0;
     const bool isRaster = query<IDERasterDataset>(&output_) != nullptr;
     output_.get_DataType(type.out());
     names_.workspace = given;
+    // An output whose place is gone is moved into the current workspace: there its name has to be free.
+    const String current = GPFunctionBase::GetCurrentWorkspace(environments);
+    if (given && *given && !current.IsEmpty() && !Place::at(given, L"").existing())
+      names_.workspace = current;
     if (isRaster) tool_.GetOutputRasterNameLenLimit(index_, values, source_.value.get(), &names_.limit);
     tool_.SetDefaultOutputExtension(type.get(), index_, tool_.recordAt(index_), parameters, names_.extension);
     const auto settleWorkspace = [&] {
@@ -232,7 +236,7 @@ HRESULT GPRasterFuncBase::UpdateDefaultOutputName2(std::int32_t index, IArray* v
   const OutputParamExtra* const extra = GetOutParamExtraxFromIndex(index);
   if (!extra) return S_OK;
   OutputNaming naming(*this, index, *extra, *value, input);
-  RETURN_IF_FAILED(naming.choosePlace(values, parameters, workspace, defaultExtension));
+  RETURN_IF_FAILED(naming.choosePlace(values, parameters, workspace, defaultExtension, environments));
   naming.chooseStem();
   RETURN_IF_FAILED(naming.takeFirstFree(output, current, parameters, environments));
   // A variable with a name keeps it: that may be the user's.

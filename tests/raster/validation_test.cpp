@@ -152,14 +152,17 @@ TEST_F(RasterValidation, ProposedNamesAreFreeAndAccepted) {
     const wchar_t *workspace, *tool, *input;
     std::vector<Variant> more;
     std::string expected[2];
+    const wchar_t* scratch = L"";
   } cases[] = {
       {L"", L"Slope_raster", L"dem.tif", {}, {"Slope_dem1.tif", "Slope_dem2.tif"}},
       {L"", L"Slope_raster", L"my dem (1).tif", {}, {"Slope_my_dem_11.tif", "Slope_my_dem_12.tif"}},
       {L"", L"MovingWindow_raster", L"dem.tif", {}, {"MovingW_dem1.tif", "MovingW_dem2.tif"}},
       {L"/city.gdb", L"Slope_raster", L"dem.tif", {}, {"city.gdb/Slope_dem1", "city.gdb/Slope_dem2"}},
+      {L"", L"Slope_raster", L"dem.tif", {}, {"Slope_dem3.tif", "Slope_dem4.tif"}, L"/gone"},
   };
   for (const auto& test : cases) {
     gp.put(L"workspace", (folder.path().wstring() + test.workspace).c_str());
+    gp.put(L"scratchWorkspace", test.scratch);
     for (const std::string& expected : test.expected) {
       const std::wstring input = folder.file(test.input);
       ASSERT_EQ(tool(test.tool, {input.c_str()}), S_OK) << messages;
