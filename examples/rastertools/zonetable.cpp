@@ -193,6 +193,11 @@ class ZoneTable final : public Object<RasterTool> {
     ComPtr<IFields> shown;
     std::int32_t variety = -1;
     check(output->get_Fields(shown.out()));
+    if (!shown) {  // the place of the table tells why
+      ComPtr<IUnknown> place;
+      check(m_utilities->GetObjectForPath(told(output, &IDataElement::get_CatalogPath), place.out()));
+      throw Failure{E_FAIL, L"There is no place for the output table."};
+    }
     check(shown->FindField(L"Variety", &variety));
     const std::vector<Zone> found = summarize(zoneCells, input.get(), variety >= 0);
     {

@@ -89,6 +89,13 @@ TEST_F(RasterValidation, AMissingPlaceIsToldOnce) {
   EXPECT_EQ(messages.find("gone"), messages.rfind("gone")) << messages;
 }
 
+TEST_F(RasterValidation, TablesGoIntoFoldersInAnyLettersAndIntoNoDamagedGeodatabase) {
+  std::ofstream(file("bad.gpkg")) << "text";
+  EXPECT_OK(tool(L"ZoneTable_raster", {L"dem.tif", L"Value", L"dem.tif", L"SUB/zones.dbf"})) << messages;
+  EXPECT_TRUE(FAILED(tool(L"ZoneTable_raster", {L"dem.tif", L"Value", L"dem.tif", L"bad.gpkg/zones"})));
+  EXPECT_NE(messages.find("bad.gpkg' is no geodatabase"), std::string::npos) << messages;
+}
+
 TEST_F(RasterValidation, CellSizesThatFitNothingAreTold) {
   for (const wchar_t* const size : {L"steep", L"0", L"-5", L"gone.tif"}) {
     EXPECT_TRUE(FAILED(gp.put(L"cellSize", size)));

@@ -39,10 +39,7 @@ class FileName final : public ValueObject<FileName, IFileName, IName, IPersistSt
   HRESULT Open(IUnknown** object) override {
     if (!object) return E_POINTER;
     *object = nullptr;
-    std::error_code error;
-    if (!std::filesystem::exists(toUtf8(path_), error)) {
-      return reportError(STG_E_FILENOTFOUND, L"There is no file '" + path_ + L"'.");
-    }
+    if (!FileExists(path_)) return reportError(STG_E_FILENOTFOUND, L"There is no file '" + path_ + L"'.");
     return ComPtr<IUnknown>(unknown()).copyTo(object);
   }
 
