@@ -153,6 +153,15 @@ double GetMinClusterTolerance(ISpatialReference* reference) {
   return usualToleranceOf(cloneOf(ComPtr<ISpatialReference>(reference)).get());
 }
 
+double ToleranceOver(const WKSEnvelope& extent, ISpatialReference* reference) {
+  constexpr WKSEnvelope kGlobe{-400, -100, 400, 100};  // with some room around it
+  constexpr double kMetresInDegree = 111'319;
+  const double tolerance = GetMinClusterTolerance(reference);
+  const bool mayBeDegrees = !coordinateSystemOf(reference) && kGlobe.Contains(extent);
+  return mayBeDegrees && tolerance == GetMinClusterTolerance(nullptr) ? tolerance / kMetresInDegree
+                                                                      : tolerance;
+}
+
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs) {
   const auto known = std::ranges::find_if(inputs, isKnown);
   return known == inputs.end() ? nullptr : known->get();
