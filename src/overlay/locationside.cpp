@@ -176,7 +176,8 @@ bool LocationSide::isAnswered(HRESULT result) {
 
 HRESULT LocationSide::readShape() {
   RETURN_IF_FAILED(feature_->get_Shape(geometry_.out()));
-  if (!taken_) return S_OK;
+  const bool isLoose = geometry_ && !coordinateSystemOf(own_.get());
+  if (!taken_) return isLoose ? geometry_->putref_SpatialReference(reference_.get()) : S_OK;
   geometry_ = geometry_ ? cloneOf(geometry_) : query<IGeometry>(makeEnvelope({}, nullptr));
   RETURN_IF_FAILED(geometry_->putref_SpatialReference(taken_.get()));
   return project(geometry_.get(), reference_.get(), kAsCompared);

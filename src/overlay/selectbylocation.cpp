@@ -6,6 +6,7 @@
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geometry/coordinatesystem.h"
+#include "platform/text/told.h"
 #include "qiro/copying/mapwarnings.h"
 #include "qiro/copying/spatialreferences.h"
 #include "src/overlay/locationmessages.h"
@@ -56,6 +57,14 @@ void needIds(const LocationSide& side, IDataset* layer) {
   throw Failure{
       E_FAIL, L"'" + std::wstring(name.view()) +
                   L"' has no object ids, so its rows cannot be selected. Copy it to a table that has them."};
+}
+
+// That in which shapes are compared: of the data where the caller knows none, as distances on the earth need one.
+ComPtr<ISpatialReference> workingReference(ISpatialReference* given, IDataset* input, IDataset* selecting) {
+  const std::vector known{ComPtr<ISpatialReference>(given), told(input, &IGeoDataset::get_SpatialReference),
+                          told(selecting, &IGeoDataset::get_SpatialReference)};
+  ISpatialReference* const first = FirstKnownSystem(known);
+  return lyingLike(first ? first : given, ReferenceAsItLies(input).get());
 }
 
 // Nothing is searched among features that the result cannot change.
@@ -214,7 +223,7 @@ HRESULT SelectByLocation::SelectFeaturesFromLayer(IDataset* input, ISelectionSet
   if (distances) *distances = nullptr;
   const HRESULT hr = answer([&]() -> HRESULT {
     if (method < 0 || method > kLastMethod) return refuse(LocationMessage::notSupported);
-    const auto working = lyingLike(reference, ReferenceAsItLies(input).get());
+    const auto working = workingReference(reference, input, selecting);
     Request request{input,
                     useInputSelection && countOf(inputSelection) > 0 ? inputSelection : nullptr,
                     selecting,

@@ -298,8 +298,10 @@ TEST_F(OverlayTools, TakeLooseCoordinatesForThoseOfTheOthers) {
       const std::wstring near = L"near" + std::to_wstring(++outputs);
       run(L"Near_sample", first, second, near.c_str());
       EXPECT_EQ(valuesOf(open(near.c_str()).get(), L"NEAR_DIST"), "0");
-      const std::string selected = run(L"SelectByLocation_sample", first, L"INTERSECT", second);
-      EXPECT_NE(selected.find("1 features selected"), std::string::npos) << selected;
+      for (const wchar_t* const relationship : {L"INTERSECT", L"CLOSEST_GEODESIC"}) {
+        const std::string selected = run(L"SelectByLocation_sample", first, relationship, second);
+        EXPECT_NE(selected.find("1 features selected"), std::string::npos) << selected;
+      }
     }
   }
 }
