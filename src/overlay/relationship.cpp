@@ -150,9 +150,9 @@ bool SelectingShape::selects(const Shape& input) const {
   } catch (const Failure&) {
     Relationship again = relationship_;
     again.distance = std::max(again.distance, 0.0);  // the shape is shrunk already
-    const SelectingShape repaired(simplified(shape_), again);
+    if (!repaired_) repaired_ = std::make_unique<const SelectingShape>(simplified(shape_), again);
     const Shape other = simplified(input);
-    return !repaired.shape_.isEmpty() && !other.isEmpty() && repaired.test(other);
+    return !repaired_->shape_.isEmpty() && !other.isEmpty() && repaired_->test(other);
   }
 }
 

@@ -83,6 +83,7 @@ class SelectingShape {
   PreparedShape prepared_;
   mutable std::optional<PreparedShape> outline_;  // once it is asked for
   mutable std::optional<ShapeInSpace> inSpace_;
+  mutable std::unique_ptr<const SelectingShape> repaired_;
   // Parts of a large shape, each made ready too.
   mutable std::uint32_t asked_ = 0;
   mutable Geometry_index::ShapeCuts cuts_;
