@@ -1,8 +1,13 @@
 #include "qiro/outputs/tablefacts.h"
 
+#include "platform/carto/layer.h"
 #include "platform/com/answer.h"
+#include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
 
@@ -18,7 +23,20 @@ ComPtr<IGPFieldInfo> fieldInfoOf(IGPValue* value) {
   } else if (const auto view = query<IGPTableView>(value)) {
     view->get_FieldInfo(info.out());
   }
-  return info;
+  // The value of a layer file has its path alone.
+  ComPtr<ILayer> layer;
+  if (!info && textOf(value).EndsWithNoCase(L".lyr"))
+    create<IGPUtilities>(CLSID_GPUtilities)->DecodeLayer(value, layer.out());
+  return info ? info : told(layer, &IFieldInfoHolder::get_FieldInfo);
+}
+
+// Layers without field information show all fields as they are: those of a join have the names of their tables.
+String nameInLayer(IGPValue* value, const String& name) {
+  const KeptError quiet;
+  ComPtr<IField> field;
+  if (query<IGPFeatureLayer>(value) || query<IGPTableView>(value))
+    create<IGPUtilitiesData>(CLSID_GPUtilities)->FindField(value, name, field.out());
+  return field ? told(field, &IField::get_Name) : name;
 }
 
 using NameOfEntry = HRESULT (IGPFieldInfo::*)(std::int32_t, BSTR*);
@@ -67,7 +85,7 @@ HRESULT findFieldOf(IFeatureClass* featureClass, const wchar_t* name, ComPtr<IFi
 void GetTrueFieldname(IGPValue* value, const wchar_t* name, BSTR* trueFieldName) {
   if (!value || !name || !trueFieldName) return;
   const auto info = fieldInfoOf(value);
-  answerText((info ? trueName(*info, name) : String(name)).view(), trueFieldName);
+  answerText((info ? trueName(*info, name) : nameInLayer(value, name)).view(), trueFieldName);
 }
 
 bool MatchesUnqualifiedFieldName(BString name, BString fieldName) {

@@ -1,4 +1,6 @@
 // What tools ask about the names, the values and the shapes of their inputs.
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/datatype.h"
 #include "platform/gp/layervalues.h"
@@ -10,7 +12,17 @@
 namespace qiro::test {
 namespace {
 
-class Questions : public Outputs {};
+class Questions : public Outputs {
+ protected:
+  // A tool that is given the path of a layer file has such a value.
+  ComPtr<IGPValue> inLayerFile(ILayer* layer) {
+    ComPtr<IGPValue> value;
+    const std::wstring file = folder.file(L"shown.lyr");
+    EXPECT_OK(saveLayerFile(layer, file.c_str()));
+    EXPECT_OK(dataTypeByName(L"GPFeatureLayer")->CreateValue(file.c_str(), value.out()));
+    return value;
+  }
+};
 
 TEST_F(Questions, FindTheFieldBehindAShownName) {
   const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
@@ -32,6 +44,31 @@ TEST_F(Questions, FindTheFieldBehindAShownName) {
   EXPECT_TRUE(MatchesUnqualifiedFieldName(L"owner", L"PARCELS.OWNER"));
   EXPECT_TRUE(MatchesUnqualifiedFieldName(L"ID", L"cover_id"));
   EXPECT_FALSE(MatchesUnqualifiedFieldName(L"NAME", L"dbo.parcels.NAME"));
+}
+
+TEST_F(Questions, FindTheFieldsOfLayerFilesAndJoins) {
+  const auto points = createPoints(L"points", 1);
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto file = [&] { return inLayerFile(query<ILayer>(layer).get()); };
+  const auto found = [&](const wchar_t* shown) {
+    BString name;
+    GetTrueFieldname(file().get(), shown, name.out());
+    return narrow(name.view());
+  };
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(points).get()));
+  info->AddField(L"NUM", L"Number", VARIANT_TRUE, 0);
+  ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(info.get()));
+  EXPECT_EQ(found(L"Number"), "NUM");
+
+  ComPtr<IRelationshipClass> relationship;
+  ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(nullptr));
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(createPoints(L"owners", 1)).get(), L"NUM",
+                                        query<IObjectClass>(points).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToOne, relationship.out()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(relationship.get(), qiroLeftOuterJoin));
+  EXPECT_EQ(found(L"NUM"), "points.NUM");
 }
 
 TEST_F(Questions, TellValuesFromNothing) {
