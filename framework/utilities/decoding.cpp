@@ -476,10 +476,18 @@ HRESULT GPUtilities::FindField(IGPValue* value, const wchar_t* name, IField** fi
 HRESULT GPUtilities::GetExtent(IGPValue* value, IEnvelope** extent) {
   if (!extent) return E_POINTER;
   *extent = nullptr;
+  ComPtr<IGPValue> plain;
   ComPtr<IDataElement> element;
+  ComPtr<IUnknown> layer;
   ComPtr<IEnvelope> found;
   RETURN_IF_FAILED(DecodeDataElement(value, element.out()));
-  if (const auto place = query<IDEGeoDataset>(element)) RETURN_IF_FAILED(place->get_Extent(found.out()));
+  auto place = query<IDEGeoDataset>(element);
+  if (!place) {  // as that of a layer file
+    RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
+    RETURN_IF_FAILED(findLayerMeant(plain.get(), layer));
+    place = query<IDEGeoDataset>(elementIn(valueOfLayer(layer.get()).get()));
+  }
+  if (place) RETURN_IF_FAILED(place->get_Extent(found.out()));
   return (found ? cloneOf(found) : found).copyTo(extent);
 }
 

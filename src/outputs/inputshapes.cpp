@@ -6,6 +6,7 @@
 #include "platform/geodatabase/dataset.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "qiro/toolbase/givenextent.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 
@@ -16,8 +17,8 @@ ComPtr<IEnvelope> extentOfData(IGPValue* value) {
   ComPtr<IEnvelope> extent;
   if (const auto dataset = query<IGeoDataset>(value)) {
     dataset->get_Extent(extent.out());
-  } else if (query<IDEGeoDataset>(value)) {
-    // An element may only know where its data is.
+  } else if (query<IDEGeoDataset>(value) || textOf(value).EndsWithNoCase(L".lyr")) {
+    // An element may only know where its data is, and a layer file which data it shows.
     const auto utilities = create<IGPUtilities2>(CLSID_GPUtilities);
     if (utilities) utilities->GetExtent(value, extent.out());
   }
@@ -61,11 +62,11 @@ qiroGeometryType DetermineGeometryType(IGPValueTable* inputs, bool highest, IGPU
   if (!inputs || !utilities || FAILED(inputs->get_RecordCount(&rows))) return result;
   for (std::int32_t row = 0; row < rows; ++row) {
     ComPtr<IGPValue> value;
-    ComPtr<IDataElement> element;
+    ComPtr<IDETable> table;
     auto type = static_cast<qiroGeometryType>(0);
     inputs->GetValue(row, 0, value.out());
-    if (!value || FAILED(utilities->DecodeDataElement(value.get(), element.out()))) continue;
-    const auto features = query<IDEFeatureClass>(element);
+    if (!value || FAILED(utilities->DecodeDETable(value.get(), table.out()))) continue;
+    const auto features = query<IDEFeatureClass>(table);
     if (!features || FAILED(features->get_ShapeType(&type))) continue;
     const bool replaces = isRanked(result) && isRanked(type) && (highest ? type > result : type < result);
     if (result == 0 || replaces) result = type;

@@ -81,11 +81,12 @@ TEST_F(Questions, TellValuesFromNothing) {
 }
 
 TEST_F(Questions, MeasureInputsWithoutChangingThem) {
-  const auto points = createPoints(L"points", 3);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 3)).get()));
   addFeatures(L"areas", {makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolygon)});
   const auto type = dataTypeByName(L"DEFeatureClass");
-  ComPtr<IGPValue> pointsValue, areasValue;
-  ASSERT_OK(type->CreateValue(inCity(L"points").c_str(), pointsValue.out()));
+  const auto pointsValue = inLayerFile(query<ILayer>(layer).get());
+  ComPtr<IGPValue> areasValue;
   ASSERT_OK(type->CreateValue(inCity(L"areas").c_str(), areasValue.out()));
   const auto inputs = create<IGPValueTable>(CLSID_GPValueTable);
   inputs->AddDataType(type.get());
