@@ -7,6 +7,9 @@
 #include <new>
 
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geometry/coordinatesystem.h"
@@ -40,6 +43,18 @@ HRESULT refuse(std::int32_t code, IGPValue* value, IGPMessages* messages, HRESUL
   return result;
 }
 
+// How far the run is stands in the partitions' own table, also where a join chooses among them.
+void leaveJoin(Partitions& partitions) {
+  const auto own = query<IFeatureClass>(firstTableOf(partitions.features.get()));
+  if (!own || isSameObject(own, partitions.features)) return;
+  ComPtr<ISelectionSet> shown;
+  check(partitions.features->Select(partitions.selection.get(), qiroSelectionTypeIDSet,
+                                    qiroSelectionOptionNormal, nullptr, shown.out()));
+  partitions.selection = create<IQueryFilter>(CLSID_QueryFilter);
+  check(query<IFilterFIDSet>(partitions.selection)->putref_FIDSet(idSetOf(shown.get()).get()));
+  partitions.features = own;
+}
+
 // Those who take part in a run do not ask whether its partitions exist.
 HRESULT openPartitions(IGPValue* value, bool isBegunHere, IGPMessages* messages, Partitions& partitions) {
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -50,7 +65,8 @@ HRESULT openPartitions(IGPValue* value, bool isBegunHere, IGPMessages* messages,
   if (!exists) return refuse(kNoPartitions, value, messages, E_FAIL);
   const HRESULT opened =
       utilities->DecodeFeatureLayer(value, partitions.features.out(), partitions.selection.out());
-  return FAILED(opened) ? refuse(kNoFeatureClass, value, messages, opened) : S_OK;
+  if (FAILED(opened)) return refuse(kNoFeatureClass, value, messages, opened);
+  return answer([&] { leaveJoin(partitions); });
 }
 
 // A line or a point would stand for the whole extent, each of them.

@@ -9,6 +9,7 @@
 #include <optional>
 #include <thread>
 
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/os/process.h"
@@ -316,6 +317,22 @@ TEST_F(PartitionRuns, KeepsToTheRowsOfALayer) {
   ASSERT_EQ(statuses(), "22222222");
   EXPECT_EQ(tallied().rbegin()->first, 8);
   utilities->RemoveLayer(L"../lower: half");
+}
+
+TEST_F(PartitionRuns, KeepsToTheRowsOfAJoin) {
+  const auto grid = createGrid(2);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IRelationshipClass> relationship;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(createPoints(L"towns", 3)).get(), L"NUM",
+                                        query<IObjectClass>(grid).get(), L"OBJECTID", L"", L"",
+                                        qiroRelCardinalityOneToOne, relationship.out()));
+  ASSERT_OK(layer->putref_FeatureClass(grid.get()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(relationship.get(), qiroLeftInnerJoin));
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"towns.lyr").c_str()));
+  gp.put(L"cartographicPartitions", folder.file(L"towns.lyr").c_str());
+  ASSERT_EQ(tally(0), S_OK) << messages();
+  EXPECT_EQ(tallied().size(), 2U);  // 1 and 2
 }
 
 TEST_F(PartitionRuns, NeedsAJobFolder) {
