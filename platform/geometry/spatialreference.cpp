@@ -445,8 +445,9 @@ ComPtr<ISpatialReference> asItLies(ISpatialReference* reference, const WKSEnvelo
   const double half = std::numbers::pi / system->unit(), slack = half * 1e-9;
   const double middle = (extent.XMin + extent.XMax) / 2;
   const bool isUsual = extent.XMin >= -half - slack && extent.XMax <= half + slack;
-  // A grid that is aligned to another one may be a little wider than the earth.
-  if (isUsual || extent.Width() > 2.5 * half) return same;
+  // A grid that is aligned to another one may be a little wider than the earth. Around a place that is no number
+  // nobody knows where it begins.
+  if (isUsual || !(extent.Width() <= 2.5 * half)) return same;
   return with(system->beginningAt(middle - half), same);
 }
 

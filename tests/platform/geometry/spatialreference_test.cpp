@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cmath>
 #include <filesystem>
 #include <future>
 #include <thread>
@@ -206,6 +207,12 @@ TEST(SpatialReference, EveryKnownSystemHasATextThatFindsIt) {
     transformPlaces({&same, 1}, *again->geographic(), *again);
     EXPECT_LT(there.Distance(same), 1e-6) << code;
   }
+}
+
+// A server tells such extents.
+TEST(SpatialReference, LiesAsUsualAroundAPlaceThatIsNoNumber) {
+  const auto degrees = spatialReferenceOf(4326);
+  EXPECT_TRUE(isSameObject(asItLies(degrees.get(), {0, 0, std::nan(""), 5}), degrees));
 }
 
 // The worked examples that the register's own guide publishes.
