@@ -12,6 +12,7 @@
 #include "platform/geometry/operations.h"
 #include "platform/geometry/spatialreference.h"
 #include "qiro/support/library.h"
+#include "src/toolbase/partition/partitionshape.h"
 
 namespace qiro {
 namespace {
@@ -65,8 +66,7 @@ std::vector<Partition> readAll(IFeatureClass* partitions) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
   check(query<IFilterExtended>(filter)->put_FilterTolerance(kAsCompared));
   forEachRow(partitions, filter.get(), [&](std::int32_t id, IRow* row) {
-    Partition partition{id, {}, false};
-    check(query<IFeature>(row)->get_ShapeCopy(partition.geometry.out()));
+    Partition partition{id, shapeIn(*query<IFeature>(row)), false};
     partition.isValid = isValidPartition(partition.geometry.get());
     all.push_back(std::move(partition));
   });

@@ -8,6 +8,7 @@
 #include "platform/geometry/snapping.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
 #include "platform/text/bstring.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -33,8 +34,7 @@ Shape cornersAround(const WKSEnvelope& box, ISpatialReference* reference, IFeatu
   Shape corners(qiroGeometryMultipoint);
   HRESULT result = S_OK;
   while ((result = cursor->NextFeature(neighbour.out())) == S_OK) {
-    ComPtr<IGeometry> geometry;
-    check(neighbour->get_Shape(geometry.out()));
+    const auto geometry = shapeIn(*neighbour);
     if (const Shape* const shape = shapeOf(geometry.get())) corners.append(*shape, 0, shape->size());
   }
   check(result);
@@ -42,6 +42,14 @@ Shape cornersAround(const WKSEnvelope& box, ISpatialReference* reference, IFeatu
 }
 
 }  // namespace
+
+ComPtr<IGeometry> shapeIn(IFeature& partition) {
+  ComPtr<IGeometry> shape;
+  const HRESULT read = partition.get_ShapeCopy(shape.out());
+  if (read == E_FAIL) return takeErrorText(), nullptr;
+  check(read);
+  return shape;
+}
 
 ComPtr<IGeometry> partitionIn(ISpatialReference* reference, IGeometry* partition, IFeatureClass* partitions) {
   ComPtr<ISpatialReference> own;

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <fstream>
 #include <future>
+#include <limits>
 #include <optional>
 #include <thread>
 
@@ -153,9 +154,10 @@ TEST_F(PartitionRuns, GoesAroundShapesThatCannotBeUsed) {
   for (const WKSPoint at : {WKSPoint{500, 500}, {1500, 1500}, {1500, 500}, {500, 1500}, {500, 500}})
     bow.add(at);
   addPartition(grid.get(), bow);
+  addPartition(grid.get(), Shape::envelope({3000, 0, std::numeric_limits<double>::infinity(), 1000}));
   ASSERT_EQ(tally(0), S_OK) << messages();
   EXPECT_EQ(tallied().size(), 4U);
-  EXPECT_TRUE(tells("1 of 5 partitions were left out")) << messages();
+  EXPECT_TRUE(tells("2 of 6 partitions were left out")) << messages();
 }
 
 TEST_F(PartitionRuns, TellsWhichPartitionFailed) {
