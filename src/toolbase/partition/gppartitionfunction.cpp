@@ -40,6 +40,7 @@ HRESULT refuse(std::int32_t code, IGPValue* value, IGPMessages* messages, HRESUL
   const auto service = create<IGPErrorService>(CLSID_GPUtilities);
   value->GetAsText(text.out());
   if (service) service->AddWithInsert(qiroGPMessageTypeError, code, text, messages);
+  if (service && code == kNoFeatureClass) service->ReportHResult(result, messages, nullptr);
   return result;
 }
 

@@ -119,6 +119,10 @@ TEST_F(PartitionRuns, TakesCopiesOfUsedPartitionsAndAreasAlone) {
   gp.put(L"cartographicPartitions", L"wells");
   EXPECT_NE(tally(0), S_OK);
   EXPECT_TRUE(tells("Partitions are areas, and 'wells' has none")) << messages();
+  createTable(L"notes", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID)}));
+  gp.put(L"cartographicPartitions", L"notes");
+  EXPECT_NE(tally(0), S_OK);
+  EXPECT_TRUE(tells("'notes' is no feature class")) << messages();  // the reason, whatever it is
 }
 
 // Codes from 0 to 4 are the usual ones.
