@@ -92,6 +92,8 @@ struct IRowSubtypes : IUnknown {
 struct IRowBufferDirect : IUnknown {
   static constexpr GUID iid = "{82AFB2E3-6009-47F7-9151-08F80935B93C}"_guid;
   virtual HRESULT put_RawValue(std::int32_t index, const VARIANT& value) = 0;
+  // The value of a new row that its table works out, as a sequence does. S_FALSE, and no change, for others.
+  virtual HRESULT LeaveToTable(std::int32_t index) = 0;
   virtual HRESULT put_ObjectID(std::int32_t id) = 0;
   virtual HRESULT put_GlobalID(std::int32_t index, const wchar_t* id) = 0;
 };

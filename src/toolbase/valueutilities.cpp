@@ -156,11 +156,12 @@ void GPFunctionBase::SetDefaultValue(IRowBuffer* row, std::int32_t field, bool n
   Variant own;
   if (SUCCEEDED(definition->get_DefaultValue(own.out())) && !own.isEmpty()) otherwise = {false, own};
   const bool null = nullable && (nullWhenAllowed || (otherwise.special && nullForSpecialKinds));
+  const auto direct = query<IRowBufferDirect>(row);
+  if (!null && own.isEmpty() && direct && direct->LeaveToTable(field) == S_OK) return;
   if (SUCCEEDED(row->put_Value(field, null ? Variant::null() : otherwise.value))) return;
   // What a buffer still has of the row before is no default: the table may have one, or refuses the new row.
   std::int32_t id = -1;
   if (const auto asRow = query<IRow>(row)) asRow->get_OID(&id);
-  const auto direct = query<IRowBufferDirect>(row);
   if (direct && id == -1) direct->put_RawValue(field, Variant());
 }
 

@@ -56,12 +56,13 @@ TEST_F(ForeignCopies, HaveWhatTheirSourceHasOrTellIt) {
 TEST_F(ForeignCopies, GoIntoTablesThatWorkOutSomeFields) {
   const std::string fields =
       " (id INTEGER PRIMARY KEY, n INTEGER, twice INTEGER AS (n * 2), m INTEGER, made DATETIME";
-  runElsewhere("CREATE TABLE t" + fields + "); CREATE TABLE u" + fields +
-               " NOT NULL DEFAULT CURRENT_TIMESTAMP); "
-               "INSERT INTO t (n, m, made) VALUES (1, 5, '2020-01-01T00:00:00Z'), (2, 6, NULL)");
+  runElsewhere(
+      "CREATE TABLE t" + fields + ", code TEXT); CREATE TABLE u" + fields +
+      " NOT NULL DEFAULT CURRENT_TIMESTAMP, code TEXT NOT NULL DEFAULT (lower('NEW'))); "
+      "INSERT INTO t (n, m, made, code) VALUES (1, 5, '2020-01-01T00:00:00Z', 'old'), (2, 6, NULL, NULL)");
   ASSERT_OK(copy(L"t", inCity(L"u"), qiroCopyToTable)) << told();
-  EXPECT_EQ(ask("SELECT group_concat(twice || ' ' || m || ' ' || substr(made, 1, 2)) FROM u"),
-            "2 5 20,4 6 20");
+  EXPECT_EQ(ask("SELECT group_concat(twice || ' ' || m || ' ' || substr(made, 1, 2) || ' ' || code) FROM u"),
+            "2 5 20 old,4 6 20 new");
 }
 
 // Files of other programs hold more than their columns allow. In the table of somebody else it would be unreadable.

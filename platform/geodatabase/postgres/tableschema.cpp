@@ -145,6 +145,7 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;
   field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
+  field.workedOut = column.hasDefault && !field.nullable && field.defaultValue.isEmpty();
   return column;
 }
 

@@ -104,6 +104,7 @@ void readDefault(const std::wstring& text, FieldInfo& field) {
   const auto words = textInDefault(text);
   field.defaultRule = words ? fromUtf8(literal(*words)) : text;
   field.filledByStore = true;
+  field.workedOut = !field.nullable;
 }
 
 // By the first values; unknown where there are none.

@@ -91,6 +91,7 @@ struct FieldInfo {
   bool required = false;
   bool domainFixed = false;
   bool filledByStore = false;  // a new row without a value gets one
+  bool workedOut = false;      // by a default that is no value, where null is not allowed
   bool computed = false;       // from others of its row: nobody can put a value
   Variant defaultValue;
   // One of its texts, when they are dates like 17.01.2026: their letters have no order.

@@ -333,6 +333,11 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
 
 HRESULT RowObject::put_Value(std::int32_t index, const VARIANT& value) { return put(index, value, true); }
 HRESULT RowObject::put_RawValue(std::int32_t index, const VARIANT& value) { return put(index, value, false); }
+HRESULT RowObject::LeaveToTable(std::int32_t index) {
+  const bool isLeft =
+      !inTable_ && isField(index) && layout_->info->fields[static_cast<std::size_t>(index)].workedOut;
+  return isLeft ? put(index, Variant(), false) : S_FALSE;
+}
 
 HRESULT RowObject::CanTakeValue(IRowBuffer* source, const FieldPair& fields) {
   const auto row = query<RowObject>(source);

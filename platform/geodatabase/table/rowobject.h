@@ -115,6 +115,7 @@ class RowObject final
   HRESULT InitDefaultValues() override;
 
   HRESULT put_RawValue(std::int32_t index, const VARIANT& value) override;
+  HRESULT LeaveToTable(std::int32_t index) override;
   HRESULT put_ObjectID(std::int32_t id) override;
   HRESULT put_GlobalID(std::int32_t index, const wchar_t* id) override;
   HRESULT SetValue(std::int32_t index, const VARIANT& value) override { return put_Value(index, value); }
