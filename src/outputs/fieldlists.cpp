@@ -2,8 +2,13 @@
 
 #include <algorithm>
 
+#include "platform/carto/layer.h"
+#include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/gp/fieldvalues.h"
+#include "platform/gp/utilities.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 
 namespace qiro::outputs {
@@ -37,6 +42,14 @@ String aliasOf(IField* field) { return told(field, &IField::get_AliasName); }
 qiroFieldType typeOf(IField* field) {
   qiroFieldType type = qiroFieldTypeUnknown;
   return field && SUCCEEDED(field->get_Type(&type)) ? type : qiroFieldTypeUnknown;
+}
+
+ComPtr<IGPFieldInfo> fieldsInFile(IGPValue* value) {
+  ComPtr<ILayer> layer;
+  const auto utilities =
+      textOf(value).EndsWithNoCase(L".lyr") ? create<IGPUtilities>(CLSID_GPUtilities) : nullptr;
+  if (utilities) utilities->DecodeLayer(value, layer.out());
+  return told(layer, &IFieldInfoHolder::get_FieldInfo);
 }
 
 void nameLikeShapefiles(IFields* list) {

@@ -6,6 +6,11 @@
 #include "platform/geodatabase/table.h"
 #include "platform/text/bstring.h"
 
+namespace qiro {
+struct IGPFieldInfo;
+struct IGPValue;
+}  // namespace qiro
+
 namespace qiro::outputs {
 
 // The fields of a list; none for null.
@@ -22,6 +27,9 @@ String aliasOf(IField* field);
 qiroFieldType typeOf(IField* field);  // qiroFieldTypeUnknown for null
 inline String nameOf(const ComPtr<IField>& field) { return outputs::nameOf(field.get()); }
 inline qiroFieldType typeOf(const ComPtr<IField>& field) { return outputs::typeOf(field.get()); }
+
+// How a layer file shows its fields: the value has its path alone. Null for other values.
+ComPtr<IGPFieldInfo> fieldsInFile(IGPValue* value);
 
 // In the tables of shapefiles.
 inline constexpr std::int32_t kShapefileTextLength = 254;

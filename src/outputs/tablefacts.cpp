@@ -1,12 +1,10 @@
 #include "qiro/outputs/tablefacts.h"
 
-#include "platform/carto/layer.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/layervalues.h"
-#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/outputs/fieldlists.h"
@@ -23,11 +21,7 @@ ComPtr<IGPFieldInfo> fieldInfoOf(IGPValue* value) {
   } else if (const auto view = query<IGPTableView>(value)) {
     view->get_FieldInfo(info.out());
   }
-  // The value of a layer file has its path alone.
-  ComPtr<ILayer> layer;
-  if (!info && textOf(value).EndsWithNoCase(L".lyr"))
-    create<IGPUtilities>(CLSID_GPUtilities)->DecodeLayer(value, layer.out());
-  return info ? info : told(layer, &IFieldInfoHolder::get_FieldInfo);
+  return info ? info : fieldsInFile(value);
 }
 
 // Layers without field information show all fields as they are: those of a join have the names of their tables.

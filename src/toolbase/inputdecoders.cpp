@@ -4,9 +4,9 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
-#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/outputs/fieldlists.h"
 
 namespace qiro {
 namespace {
@@ -14,13 +14,6 @@ namespace {
 // How a layer or a table view of this process shows its fields.
 ComPtr<IGPFieldInfo> fieldsOf(const ComPtr<IUnknown>& layer) {
   return told(layer, &IFieldInfoHolder::get_FieldInfo);
-}
-
-// How a layer file shows its fields: the value has its path alone.
-ComPtr<IGPFieldInfo> fieldsInFile(IGPUtilities* utilities, IGPValue* value) {
-  ComPtr<ILayer> layer;
-  if (textOf(value).EndsWithNoCase(L".lyr")) utilities->DecodeLayer(value, layer.out());
-  return fieldsOf(query<IUnknown>(layer));
 }
 
 }  // namespace
@@ -61,7 +54,7 @@ HRESULT GPFunctionBase::DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilit
     info = fieldsOf(known);
   else if (layer)
     layer->get_FieldInfo(info.out());
-  if (!info && !known && !inner) info = fieldsInFile(utilities, plain.get());
+  if (!info && !known && !inner) info = outputs::fieldsInFile(plain.get());
   if (info) *fieldInfo = info.detach();
   return decoded;
 }
@@ -77,6 +70,7 @@ HRESULT GPFunctionBase::DecodeTableViewWithMapping(IGPValue* value, IGPUtilities
   const bool isOwn = layerObjectOf(plain.get()) != nullptr;
   auto info = isOwn ? nullptr : fieldsOf(layerMeantBy<IUnknown>(plain.get()));
   if (!info) view->get_FieldInfo(info.out());
+  if (!info) info = outputs::fieldsInFile(plain.get());
   if (info) *fieldInfo = info.detach();
   return decoded;
 }

@@ -41,6 +41,7 @@ TEST_F(Questions, FindTheFieldBehindAShownName) {
     GetTrueFieldname(layer.get(), shown, found.out());
     EXPECT_EQ(found, expected) << narrow(shown);
   }
+
   EXPECT_TRUE(MatchesUnqualifiedFieldName(L"owner", L"PARCELS.OWNER"));
   EXPECT_TRUE(MatchesUnqualifiedFieldName(L"ID", L"cover_id"));
   EXPECT_FALSE(MatchesUnqualifiedFieldName(L"NAME", L"dbo.parcels.NAME"));
@@ -60,6 +61,11 @@ TEST_F(Questions, FindTheFieldsOfLayerFilesAndJoins) {
   info->AddField(L"NUM", L"Number", VARIANT_TRUE, 0);
   ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(info.get()));
   EXPECT_EQ(found(L"Number"), "NUM");
+  ComPtr<ITable> table;
+  ComPtr<IGPFieldInfo> shown;
+  EXPECT_OK(GPFunctionBase::DecodeTableViewWithMapping(file().get(), utilities.get(), table.out(), nullptr,
+                                                       shown.out()));
+  EXPECT_TRUE(shown) << "with the rows";
 
   ComPtr<IRelationshipClass> relationship;
   ASSERT_OK(query<IFieldInfoHolder>(layer)->putref_FieldInfo(nullptr));
