@@ -282,25 +282,30 @@ class Meaning {
     if (!variables_ || isForeign(given.get()) || !namesData(type)) return given;
     const bool isPlain = static_cast<bool>(query<IGPString>(given));
     const auto value = use_ == For::input && !isPlain ? inputByNow(given, type) : given;
-    if (isPlain ? acceptsValue(type, value.get()) : !isBarePath(value.get())) return value;
+    if (isPlain ? acceptsValue(type, value.get()) : !isBarePath(value.get()))
+      return use_ == For::input && query<IGPLayer>(value) ? layerInFile(type, value) : value;
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
     ComPtr<IGPValue> found;
     const KeptError quiet;
     if (utilities) utilities->MakeValueForType(pieceOfText(textOf(value.get())), type, found.out());
     return found ? layerInFile(type, found) : value;
   }
-  // Raster tools ask their inputs for extent and cells, of which the file of a layer says nothing.
-  static ComPtr<IGPValue> layerInFile(IGPDataType* type, const ComPtr<IGPValue>& file) {
+  // Raster tools ask their inputs for extent and cells, of which the file of a layer says nothing, nor does a layer's
+  // value that only names it.
+  ComPtr<IGPValue> layerInFile(IGPDataType* type, const ComPtr<IGPValue>& file) const {
     const String path = textOf(file.get());
+    const bool isKnown = query<IGPLayer>(file) && (elementIn(file.get()) || selectedRowsOf(file.get()));
+    const bool takesAll = query<IGPGSXGeoDataType>(type) || query<IGPRasterDataType>(type);
+    const KeptError quiet;
     ComPtr<ILayer> layer;
-    if ((!query<IGPGSXGeoDataType>(type) && !query<IGPRasterDataType>(type)) || !query<IDataElement>(file) ||
-        !path.EndsWithNoCase(L".lyr") || FAILED(openedLayerFile(path, layer)) ||
-        (!query<IRasterLayer>(layer) && !query<IFeatureLayer>(layer)))
+    if (isKnown || (!takesAll && dataTypeName(type) != L"GPRasterLayer") || !path.EndsWithNoCase(L".lyr") ||
+        FAILED(openedLayerFile(fullCatalogPath(path, workspace_), layer)) ||
+        (!query<IRasterLayer>(layer) && !(takesAll && query<IFeatureLayer>(layer))))
       return file;
     const auto value = valueOfLayer(query<IUnknown>(layer).get());
     if (!elementIn(value.get())) return file;
     query<IGPLayer>(value)->put_NameString(path);
-    return value;
+    return withConditionOf(value, file.get());
   }
   // What a model will make is described before it lies there.
   static bool isBarePath(IGPValue* value) {

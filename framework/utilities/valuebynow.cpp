@@ -44,15 +44,6 @@ ComPtr<IGPValue> layerNamedAs(IGPValue* value) {
   return known ? valueOfNamed(known.get(), name) : nullptr;
 }
 
-ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value) {
-  const String condition = conditionOf(value);
-  if (condition.IsEmpty()) return known;
-  const String both(bothConditions(conditionOf(known.get()).str(), condition.str()));
-  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(both));
-  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(both));
-  return known;
-}
-
 // What a layer shows without a place of its own is asked of the layer.
 ComPtr<IDataElement> elementAt(const String& path, IUnknown* layer) {
   if (path.IsEmpty()) return layer ? elementOfData(dataOf(layer).get()) : nullptr;
@@ -61,6 +52,15 @@ ComPtr<IDataElement> elementAt(const String& path, IUnknown* layer) {
 }
 
 }  // namespace
+
+ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value) {
+  const String condition = conditionOf(value);
+  if (condition.IsEmpty()) return known;
+  const String both(bothConditions(conditionOf(known.get()).str(), condition.str()));
+  if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(both));
+  if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(both));
+  return known;
+}
 
 ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
   const auto element = elementIn(value.get());

@@ -23,6 +23,9 @@ ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 // is where nothing does.
 ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
+// A layer's value, whose rows a condition of the given one narrows.
+ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value);
+
 // Which layer or table view a value means: its own, else one that answers to its text and shows the data that the value
 // knows. Null for none.
 ComPtr<IUnknown> layerMeantBy(IGPValue* value);

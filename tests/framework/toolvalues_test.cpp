@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/layerwords.h"
 #include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
@@ -25,6 +26,7 @@
 #include "qiro/support/switchdir.h"
 #include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
+#include "tests/support/rasters.h"
 #include "tests/toolbase/fixture.h"
 
 namespace qiro {
@@ -98,15 +100,26 @@ TEST_F(ToolValues, AreTheLayersOfLayerFilesForRasterTools) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 5)).get());
   ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"points.lyr").c_str()));
+  const auto heights = create<IRasterLayer>(CLSID_RasterLayer);
+  test::run("gdal_create -q -outsize 4 3 -a_ullr 0 3 4 0 " + (folder.path() / "heights.tif").string());
+  ASSERT_OK(heights->CreateFromFilePath(folder.file(L"heights.tif").c_str()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(heights).get(), folder.file(L"heights.lyr").c_str()));
   ComPtr<IEnvelope> extent;
   Given::work = [&](IArray* values, IGPEnvironmentManager*) {
     ComPtr<IGPValue> value;
     GPFunctionBase::UnpackGPValue(values, 0, value.out());
     extent = told(value, &IDEGeoDataset::get_Extent);
   };
-  EXPECT_EQ(run(parameterOf(L"in", L"GPGSXGeoData", nullptr), Variant(folder.file(L"points.lyr").c_str())),
-            "");
-  EXPECT_FALSE(envelopeOf(extent.get()).IsEmpty());
+  const std::wstring points = folder.file(L"points.lyr");
+  const std::pair<const wchar_t*, Variant> cases[] = {
+      {L"GPGSXGeoData", points.c_str()},
+      {L"GPGSXGeoData", test::valueOf(L"GPFeatureLayer", points.c_str()).get()},  // as models hand it on
+      {L"GPRasterLayer", folder.file(L"heights.lyr").c_str()}};
+  for (const auto& [type, value] : cases) {
+    extent.reset();
+    EXPECT_EQ(run(parameterOf(L"in", type, nullptr), value), "");
+    EXPECT_FALSE(envelopeOf(extent.get()).IsEmpty()) << test::narrow(type);
+  }
 }
 
 // A layer shows the rows of its definition; of them count those that are selected, be they none.
