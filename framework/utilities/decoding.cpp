@@ -26,6 +26,7 @@
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/servicevalues.h"
+#include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
@@ -450,6 +451,8 @@ HRESULT GPUtilities::OpenRaster(IGPValue* value, IRaster** raster) {
   auto found = query<IRaster>(dataset);
   if (const auto stored = query<IRasterDataset>(dataset); stored && !found)
     RETURN_IF_FAILED(stored->CreateFullRaster(found.out()));
+  if (const auto band = query<IRasterBand>(dataset); band && !found)
+    RETURN_IF_FAILED(answer([&] { found = rasterOf(cellsOf(band.get())); }));
   return found ? found.copyTo(raster)
                : reportError(E_FAIL,
                              L"'" + textOf(value).str() + L"' is no raster of a format that is read here.");

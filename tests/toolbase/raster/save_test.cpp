@@ -109,6 +109,9 @@ TEST_F(SavedRasters, GrowDownAndLeftToTheSnapGrid) {
   EXPECT_EQ(box.YMin, 5398770);
   EXPECT_GE(box.XMax, 501800);
   EXPECT_GE(box.YMax, 5400000);
+  // The setting may name a band, as it does for raster tools.
+  EXPECT_TRUE(GPFunctionBase::GetOutputSnapRaster(
+      settings({{L"snapRaster", folder.file(L"source.tif/Band_1").c_str()}}).get()));
 }
 
 // Without an output reference the snap grid is brought into the raster's own.
