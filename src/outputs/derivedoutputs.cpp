@@ -14,6 +14,7 @@
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -335,12 +336,13 @@ HRESULT DecodeFeatureLayer2(IGPUtilities* utilities, IGPValue* given, IFeatureCl
   RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(given, value.out()));
   if (!value) return E_FAIL;
   auto described = query<IDEFeatureClass>(value);
-  if (query<IGPFeatureLayer>(value)) {
+  const bool isFile = textOf(value.get()).EndsWithNoCase(L".lyr");
+  if (query<IGPFeatureLayer>(value) && !isFile) {
     layer = layerMeantBy<ILayer>(value.get());
     ComPtr<IDataElement> own;
     if (!query<IFeatureLayer>(layer)) query<IGPLayer>(value)->get_DataElement(own.out());
     described = query<IDEFeatureClass>(own);
-  } else if (!described && query<IGPLayer>(value)) {
+  } else if (!described && (query<IGPLayer>(value) || isFile)) {
     RETURN_IF_FAILED(utilities->DecodeLayer(value.get(), layer.out()));
   }
   if (const auto display = query<IGeoFeatureLayer>(layer))

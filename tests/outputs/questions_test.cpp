@@ -1,10 +1,12 @@
 // What tools ask about the names, the values and the shapes of their inputs.
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/datatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/tables.h"
+#include "qiro/outputs/derivedoutputs.h"
 #include "qiro/outputs/inputshapes.h"
 #include "qiro/outputs/tablefacts.h"
 #include "tests/outputs/outputstest.h"
@@ -100,6 +102,10 @@ TEST_F(Questions, MeasureInputsWithoutChangingThem) {
   ASSERT_OK(inputs->AddRecord(arrayOf({areasValue}).get()));
   EXPECT_EQ(DetermineGeometryType(inputs.get(), true, utilities.get()), qiroGeometryPolygon);
   EXPECT_EQ(DetermineGeometryType(inputs.get(), false, utilities.get()), qiroGeometryPoint);
+  ComPtr<IFeatureClass> shown;
+  ComPtr<IDEFeatureClass> described;
+  EXPECT_OK(DecodeFeatureLayer2(utilities.get(), pointsValue.get(), shown.out(), described.out()));
+  EXPECT_TRUE(shown);
 
   set(L"outputCoordinateSystem", L"3857");
   for (int i = 0; i < 2; ++i) {  // what the first call projected is not what the second one reads
