@@ -260,6 +260,9 @@ HRESULT PopulateOutputFC(IGPUtilities* utilities, IGPEnvironmentManager* environ
       inputs.first->get_HasOID(&hasIds);
     }
     if (place) place->putref_Extent(inputs.extentIn(reference.get()).get());
+    // Of a join the id is called "lots.OBJECTID", and its copy is not.
+    for (const ComPtr<IField>& field : fieldsIn(fields.get()))
+      if (typeOf(field) == qiroFieldTypeOID) idField = nameOf(field).c_str();
     table->put_HasOID(hasIds);
     table->put_OIDFieldName(toShapefile && !idField.IsEmpty() ? L"FID" : idField.c_str());
     table->putref_Fields(fields.get());

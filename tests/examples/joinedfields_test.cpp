@@ -267,6 +267,9 @@ TEST_F(JoinedFields, AreShownAsTheRunNamesThem) {
       call(L"CopyFeatures_sample", {layer, L"made"});
       ASSERT_OK(open(L"made")->get_Fields(made.out()));
       EXPECT_EQ(namesOf(expected.get()), namesOf(made.get())) << withTables;
+      BString id;
+      ASSERT_OK(query<IDETable>(output)->get_OIDFieldName(id.out()));
+      EXPECT_EQ(id, L"OBJECTID");
     }
   }
   gp.put(L"qualifiedFieldNames", false);
