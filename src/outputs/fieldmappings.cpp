@@ -87,7 +87,8 @@ HRESULT UpdateFieldInfo(IGPUtilities* utilities, IArray* parameters, std::int32_
     CompareFieldInfo(fresh.get(), info.get(), &same);
     return !same;
   };
-  if (!isOutdated()) return S_OK;
+  // Without fields the input cannot be read now, and says nothing of what the user has shaped.
+  if (countOf(told(table, &IDETable::get_Fields).get()) == 0 || !isOutdated()) return S_OK;
   info->Initialize(table.get(), previous.get());
   input.clearAltered();
   own.clearAltered();

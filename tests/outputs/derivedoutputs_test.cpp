@@ -281,6 +281,10 @@ TEST_F(DerivedOutputs, KeepFieldInfosAndMappingsInStepWithTheirInputs) {
   VARIANT_BOOL altered = VARIANT_FALSE;
   info->get_Altered(&altered);
   EXPECT_TRUE(altered);
+  // A table that others are exchanging is not there for a moment.
+  query<IGPParameterEdit>(input)->putref_Value(valueOf(L"DETable", inCity(L"gone").c_str()).get());
+  ASSERT_OK(UpdateFieldInfo(utilities.get(), parameters.get(), 1, 0, 0));
+  EXPECT_EQ(entries(), all);
   query<IGPParameterEdit>(input)->putref_Value(valueOf(L"DETable", inCity(L"second").c_str()).get());
   ASSERT_OK(UpdateFieldInfo(utilities.get(), parameters.get(), 1, 0, 0));
   EXPECT_LT(entries(), all);
