@@ -163,7 +163,8 @@ bool PointIndex::AddFeature(std::int32_t id, IPoint* point) {
     PointIndexRec record{0, 0, 0, id, 0};
     RETURN_IF_FAILED(point->QueryCoords(&record.x, &record.y));
     RETURN_IF_FAILED(point->get_Z(&record.z));
-    if (!std::isnan(record.x + record.y)) impl_->cells.add(record);  // an empty point is nowhere
+    // An empty point is nowhere, and one at infinity near to nothing.
+    if (PlanarMetric().takes(Shape::point(record.x, record.y))) impl_->cells.add(record);
     return S_OK;
   }));
 }

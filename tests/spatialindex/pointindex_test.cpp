@@ -47,6 +47,7 @@ TEST(PointIndex, FindsWhatBruteForceFinds) {
   RandomShapes shapes({0, 0, 1000, 600}, 20, 1);
   // More points than told, most of them sorted in between searches; some lie outside of the extent.
   PointIndex index(10, makeEnvelope({0, 0, 700, 600}).get());
+  ASSERT_TRUE(index.AddFeature(6000, makePoint(HUGE_VAL, HUGE_VAL).get()));
   std::vector<WKSPoint> points;
   for (int i = 0; i < 6000; ++i) {
     points.push_back(shapes.place());
