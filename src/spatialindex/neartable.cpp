@@ -7,6 +7,7 @@
 
 #include "platform/text/variantvalue.h"
 #include "qiro/outputs/tablefacts.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 
 namespace qiro::Geometry_index {
 namespace {
@@ -158,13 +159,18 @@ void NearTable::insert(std::int32_t inputId, const NearMatch& match, double angl
   const auto put = [&](Field field, const VARIANT& value) {
     if (fields_[field] >= 0) check(row_->put_Value(fields_[field], value));
   };
+  // Points without one get null, or the default where the field allows no null.
+  const auto putHeight = [&](Field field, double height) {
+    if (fields_[field] < 0 || !std::isnan(height)) return put(field, Variant(height));
+    GPFunctionBase::SetDefaultValue(row_.get(), fields_[field], true, true);
+  };
   put(inFid, idOf(inputs_, inputId));
   put(nearFid, idOf(features_, match.id));
   put(nearDist, Variant(match.distance));
-  put(nearZDist, Variant(match.zDistance));
+  putHeight(nearZDist, match.zDistance);
   put(nearX, Variant(match.place.X));
   put(nearY, Variant(match.place.Y));
-  put(nearZ, Variant(match.z));
+  putHeight(nearZ, match.z);
   put(nearAngle, Variant(angle));
   put(nearFc, Variant(nearClass_));
   Variant id;

@@ -121,6 +121,26 @@ TEST_F(NearTables, PointsTellTheirHeightsWhereTheseCount) {
             "0|0.0|0.0|0.0|0.0\n1|2.0|1.0|1.0|0.0\n0|0.0|0.0|0.0|0.0\n1|2.0|0.0|0.0|0.0");
 }
 
+TEST_F(NearTables, PointsWithoutHeightsGetTheDefaultWhereNullsAreRefused) {
+  const auto table = createTable(L"near", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                                      makeField(L"NEAR_FID", qiroFieldTypeInteger),
+                                                      makeField(L"NEAR_Z", qiroFieldTypeDouble, 0, false)}));
+  PointIndex index(3, makeEnvelope({0, 0, 10, 10}).get());
+  for (int i = 0; i < 3; ++i) {
+    const auto point = makePoint(i, 5);
+    if (i == 1) point->put_Z(7);
+    index.AddFeature(i, point.get());
+  }
+  index.SetOutputTable(table.get(), L"wells", 0, false, 0, 1000);
+  ComPtr<IPoint> location;
+  std::int32_t id;
+  double x, y, z, distance, zDistance;
+  index.SearchClosest2(query<IGeometry>(makePoint(0, 0)).get(), 7, -1, 10, -1, location.out(), &id, &x, &y,
+                       &z, &distance, &zDistance);
+  index.SetOutputTable(nullptr, L"", 0, false, 0, 1000);
+  EXPECT_EQ(askSqlite(file(), "SELECT NEAR_FID, NEAR_Z FROM near ORDER BY NEAR_FID"), "0|0.0\n1|7.0\n2|0.0");
+}
+
 // A trigger that refuses rows stands for a full disk.
 TEST_F(NearTables, FailuresReachTheCaller) {
   const auto table = createNearTable();
