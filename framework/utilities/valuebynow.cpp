@@ -97,13 +97,6 @@ HRESULT GPUtilities::FindLayerMeant(IGPValue* value, IUnknown** object) {
   return object ? answer([&] { check(layerMeantBy(value).copyTo(object)); }) : E_POINTER;
 }
 
-ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
-  if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
-    return value;
-  const auto known = layerNamedAs(value.get());
-  return known ? withConditionOf(known, value.get()) : value;
-}
-
 // The user may select in a layer between naming it in a form and running the tool, or end the selection. The run keeps to
 // what is selected then.
 static ComPtr<IGPValue> withRowsByNow(const ComPtr<IGPValue>& value) {
@@ -118,10 +111,17 @@ static ComPtr<IGPValue> withRowsByNow(const ComPtr<IGPValue>& value) {
   return take(query<IGPFeatureLayer>(now)), take(query<IGPTableView>(now)), now;
 }
 
-ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
+ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value) {
   if (const auto* const own = dynamic_cast<GPValue*>(value.get()); own && own->meant().isNamed)
     return withRowsByNow(value);
-  if (!elementIn(value.get())) return valueByNow(value);
+  if (!value || layerObjectOf(value.get()) || elementIn(value.get()) || selectedRowsOf(value.get()))
+    return value;
+  const auto known = layerNamedAs(value.get());
+  return known ? withConditionOf(known, value.get()) : value;
+}
+
+ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type) {
+  if (const auto now = valueByNow(value); now != value || !elementIn(value.get())) return now;
   const String words = wordsOf(value.get());
   if ((nameIn(words).IsEmpty() && !isWithinGroups(words)) || layerObjectOf(value.get())) return value;
   const auto known = placeKnownTo(value.get()) ? layerNamedAs(value.get()) : nullptr;

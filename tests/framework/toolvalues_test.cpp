@@ -164,6 +164,10 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
     const auto named = test::valueOf(L"GPFeatureLayer", L"shown"), narrowed = cloneOf(named);
     ASSERT_OK(query<IGPFeatureLayer>(narrowed)->put_WhereClause(L"NUM = 1"));
     c.selected ? selection->putref_SelectionSet(select(c.selected).get()) : selection->Clear();
+    ComPtr<ITable> data;  // as cursors read it
+    ComPtr<IQueryFilter> filter;
+    EXPECT_OK(utilities->DecodeTableView(named.get(), data.out(), filter.out()));
+    EXPECT_EQ(test::count(data.get(), filter.get()), c.rows);
     for (const auto& [value, expected] : {std::pair(Variant(L"shown"), c.rows),
                                           {Variant(query<IUnknown>(named).get()), c.rows},
                                           {Variant(query<IUnknown>(narrowed).get()), 1}}) {
