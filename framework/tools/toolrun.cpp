@@ -16,6 +16,7 @@
 #include "framework/utilities/namedlayers.h"
 #include "framework/utilities/selectionmessages.h"
 #include "platform/carto/layerwords.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -288,6 +289,8 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
                 IGPMessages* messages) {
   const auto start = std::chrono::steady_clock::now();
   messages->AddMessage(String::formatted(L"Running %s...", labelOf(tool)));
+  const bool isOfProgram = !ChangedTables::isOn() && MapOfTools::ofApplication();
+  const std::vector<Known> known = isOfProgram ? newestKnown() : std::vector<Known>();
   const ChangedTables changed;  // before `replaced`, which tells it of the outputs that it keeps
   ReplacedOutputs replaced(GPFunctionBase::GetOverwriteOutputs(environments) != VARIANT_FALSE);
   const HelpedOutputs helped(parameters);  // before anybody opens an output
@@ -305,6 +308,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
   if (SUCCEEDED(hr)) tellOfMissingOutputs(parameters, messages);
   describeAnew(parameters);
+  if (isOfProgram) leaveNamesToMap(known, parameters);
   letGoOfLayers();
 
   const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;

@@ -150,7 +150,7 @@ std::vector<ComPtr<ILayer>> ownLayersOf(IMap* map) {
   return layers;
 }
 
-// With all groups that it is in; empty where it is not the layer, nor in it.
+// With the groups that it is in; empty where it is not there.
 String pathWithin(const ComPtr<ILayer>& layer, IUnknown* wanted) {
   const String name = nameOfLayer(query<IUnknown>(layer).get());
   if (isSameObject(layer.get(), wanted)) return name;
@@ -214,14 +214,15 @@ ComPtr<IStandaloneTable> applicationTable(const String& name, const Place& data)
 
 String nameInMap(IUnknown* object) {
   const String name = nameOfLayer(object);
-  const std::vector<ComPtr<ILayer>> own = ownLayersOf(applicationMap().get());
   const auto meant = applicationLayer(name);
-  const auto isMeant = [&](const auto& layer) { return isSameObject(layer.get(), meant.get()); };
-  if (!meant || query<ICompositeLayer>(meant) || std::ranges::none_of(own, isMeant)) return name;
-  for (const auto& layer : own)
-    if (const String path = pathWithin(layer, object); !path.IsEmpty())
-      return isSameObject(applicationLayer(path).get(), object) ? path : name;
-  return name;
+  bool isOwn = false;
+  String path;
+  for (const auto& layer : ownLayersOf(applicationMap().get())) {
+    isOwn = isOwn || isSameObject(layer.get(), meant.get());
+    if (path.IsEmpty()) path = pathWithin(layer, object);
+  }
+  isOwn = isOwn && !query<ICompositeLayer>(meant);
+  return isOwn && isSameObject(applicationLayer(path).get(), object) ? path : name;
 }
 
 HRESULT GPUtilities::get_Map(IMap** map) {

@@ -10,7 +10,6 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
-#include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
 #include "platform/os/files.h"
 #include "platform/os/workingthread.h"
@@ -73,10 +72,6 @@ void add(IUnknown* object) {
   layer->request = request;
   layer->isOfRequest = request != nullptr;
   layer->isOfMap = !layer->isMade && isInOpenMap(object);
-  const auto isMeant = [&](const Known& each) {
-    return !each->isOfTool && isSameObject(each->object.get(), object);
-  };
-  layer->isOfTool = RunningTracker::ofThread() && std::ranges::none_of(newestKnown(), isMeant);
   if (layer->isMade) {
     const Place place = placeBehind(object);
     layer->place = identityOf(place), layer->hasOwner = hasOwner(place);
@@ -150,13 +145,6 @@ std::vector<Known> newestKnown() {
   return found;
 }
 
-String knownNameOf(IUnknown* object) {
-  const auto isIt = [&](const Known& each) {
-    return each->isOfTool && isSameObject(each->object.get(), object);
-  };
-  return std::ranges::any_of(newestKnown(), isIt) ? nameInMap(object) : nameOfLayer(object);
-}
-
 Known copyForRunHere(const Known& ofCaller, const ComPtr<IUnknown>& copy) {
   return addForRunHere(ofCaller, copy, false);
 }
@@ -173,6 +161,10 @@ bool dropKnown(const Known& layer) {
     return isIt;
   });
   return !gone.layers.empty();
+}
+
+void endKnown(const Known& layer) {
+  if (dropKnown(layer)) addForRunHere(layer, layer->object, true);
 }
 
 bool removeKnown(const std::function<bool(const KnownLayer&)>& isMeant) {
@@ -231,7 +223,7 @@ void copyKnownLayers(std::int32_t run,
     copy->object = copyOf(each->object);
     copy->run = run, copy->thread = workingThread();
     copy->isOfMap = false;
-    if (knownNameOf(each->object.get()) == nameOfLayer(each->object.get())) copies.push_back(copy);
+    copies.push_back(copy);
   }
   const std::lock_guard lock(mutex);
   known.insert(known.end(), copies.rbegin(), copies.rend());

@@ -38,8 +38,7 @@ struct KnownLayer {
   std::uint64_t made = nextEvent();
   std::weak_ptr<const void> request;
   bool isOfRequest = false;
-  bool isOfMap = false;   // in which an application has it: known as long as it is there
-  bool isOfTool = false;  // that has selected there, and no program has added it
+  bool isOfMap = false;  // in which an application has it: known as long as it is there
   ThreadNumber thread;
 
   KnownLayer();  // of the run and thread that ask
@@ -53,9 +52,6 @@ using Known = std::shared_ptr<const KnownLayer>;
 
 // What this thread may know.
 std::vector<Known> newestKnown();
-// The text that means a known layer. A program means by the name the one that it has added; a tool that has selected in a
-// group leaves the name to the map's own layer, and this one is "Town\\Dots".
-String knownNameOf(IUnknown* layerOrTable);
 
 // Adding one takes the place of another that answers to the same.
 void addKnownLayer(ILayer* layer);
@@ -65,6 +61,8 @@ bool removeKnownLayer(IUnknown* object);
 bool removeKnown(const std::function<bool(const KnownLayer&)>& isMeant);
 // For all runs that this one has not started.
 bool dropKnown(const Known& layer);
+// Its name means the application's item from now on.
+void endKnown(const Known& layer);
 // Names go on meaning to the run what they meant to its caller, in a copy of its own.
 Known copyForRunHere(const Known& ofCaller, const ComPtr<IUnknown>& copy);
 // They no longer have their names before other data, wherever they were made.

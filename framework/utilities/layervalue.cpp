@@ -2,7 +2,7 @@
 
 #include "framework/utilities/elements.h"
 #include "framework/utilities/gputilities.h"
-#include "framework/utilities/knownlayers.h"
+#include "framework/utilities/namedlayers.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/com/createinstance.h"
@@ -85,9 +85,7 @@ HRESULT GPUtilities::MakeValueOfLayer(IUnknown* object, IGPValue** value) {
   if (!object || !value) return E_POINTER;
   const bool ofMap = query<ILayer>(object) || query<IStandaloneTable>(object);
   const auto made = ofMap ? valueOfLayer(object) : nullptr;
-  // Who has selected there goes on with the text of the result, and means this layer.
-  if (const String name = knownNameOf(object); name != nameOfLayer(object))
-    query<IGPLayer>(made)->put_NameString(name), keepLayerObject(made.get(), object);
+  takeNameInMap(made.get());
   return made.copyTo(value);
 }
 

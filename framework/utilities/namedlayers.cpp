@@ -6,18 +6,21 @@
 #include "framework/utilities/gputilities.h"
 #include "framework/utilities/knownlayers.h"
 #include "framework/utilities/layervalue.h"
+#include "framework/utilities/valuebynow.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/carto/mapoftools.h"
 #include "platform/com/clone.h"
 #include "platform/com/elements.h"
-#include "platform/com/runningtracker.h"
+#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
+#include "platform/gp/valueparts.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "qiro/toolbase/namingrun.h"
@@ -123,6 +126,43 @@ void giveNameTo(const Place& output) {
 
 }  // namespace
 
+void takeNameInMap(IGPValue* value) {
+  const auto object = layerObjectOf(value);
+  const auto layer = query<IGPLayer>(value);
+  const std::vector<Known> known = newestKnown();
+  const auto own = std::ranges::find_if(
+      known, [&](const Known& each) { return isSameObject(each->object.get(), object.get()); });
+  if (object && layer && own != known.end() && (*own)->isEnded)
+    layer->put_NameString(nameInMap(object.get())), keepLayerObject(value, object.get());
+}
+
+// It means the rows that are selected when the tool ends, also where that has named it "Town\\Dots".
+static ComPtr<IGPValue> handedOut(const ValuePart& part) {
+  const auto value = query<IGPLayer>(part.value) ? inputByNow(part.value, part.type.get()) : part.value;
+  if (value != part.value) keepLayerObject(value.get(), layerMeantBy(value.get()).get());
+  return takeNameInMap(value.get()), value;
+}
+
+void leaveNamesToMap(const std::vector<Known>& before, IArray* parameters) {
+  for (const Known& each : newestKnown()) {
+    IUnknown* const layer = each->object.get();
+    const auto isIt = [&](const Known& other) {
+      return !other->isEnded && isSameObject(other->object.get(), layer);
+    };
+    if (each->thread == workingThread() && std::ranges::none_of(before, isIt) &&
+        nameInMap(layer) != nameOfLayer(layer))
+      endKnown(each);
+  }
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!isOutput(parameter.get())) continue;
+    GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+    if (!value || changeMembers(value.get(), handedOut)) continue;
+    if (const auto own = handedOut({value, nullptr}); own != value)
+      GPFunctionBase::PackGPValue(own.get(), parameter.get());
+  }
+}
+
 Place placeNamed(const String& words) {
   const auto found = existingName(words, currentWorkspace());
   return found ? Place::of(found.get()) : Place();
@@ -136,8 +176,7 @@ static ComPtr<Kind> known(const String& words, const Place& data,
   const auto given = query<Kind>(GivenLayers::find(words));
   if (given && shows(query<IUnknown>(given).get(), data)) return given;
   auto found = find<Kind>(words, Origin::application, data);
-  if (!found || knownNameOf(query<IUnknown>(found).get()).CompareNoCase(words) != 0)
-    found = ofMap(applicationItem(words, data));
+  if (!found) found = ofMap(applicationItem(words, data));
   return found ? found : find<Kind>(words, Origin::tool, data);
 }
 ComPtr<ILayer> knownLayer(const String& words, const Place& data) {
@@ -188,7 +227,7 @@ ComPtr<IGPValue> valueOfNamed(IUnknown* layerOrTable, const String& words) {
 // within it, may be its result: that goes on meaning the rows of then, and so does what a script was given.
 static ComPtr<IGPValue> valueByName(IUnknown* layerOrTable, const String& words) {
   auto value = valueOfNamed(layerOrTable, words);
-  if (RunningTracker::ofThread() || NamingRun::isOn() || !isInOpenMap(layerOrTable)) return value;
+  if (ChangedTables::isOn() || NamingRun::isOn() || !isInOpenMap(layerOrTable)) return value;
   auto* const own = dynamic_cast<GPValue*>(value.get());
   const bool hasRows = query<IGPFeatureLayer>(value) || query<IGPTableView>(value);
   if (!own || !hasRows || own->meant().words.IsEmpty()) return value;

@@ -5,6 +5,7 @@
 // or something of the name was written since. A path always means the data itself, and all of its rows.
 #pragma once
 
+#include "framework/utilities/knownlayers.h"
 #include "platform/com/comptr.h"
 #include "platform/geodatabase/place.h"
 #include "platform/text/string.h"
@@ -25,6 +26,12 @@ bool removeLayerNamed(const String& words, const Place& data = {});  // a layer 
 
 // What is there under these words; nowhere when nothing is.
 Place placeNamed(const String& words);
+
+// "Town\\Dots" becomes the text of a layer's value where the name alone means the map's own layer.
+void takeNameInMap(IGPValue* value);
+// What a tool selects in a group has the layer's name as long as the tool runs that the program has started. Then the map's own
+// layer has it again, and outputs say where theirs is. `before`: what the program knew.
+void leaveNamesToMap(const std::vector<Known>& before, IArray* parameters);
 
 // A tool has written new data: its name means that, and what was selected in data that is no more is forgotten.
 void forgetSelectionsOfOutputs(IArray* parameters);

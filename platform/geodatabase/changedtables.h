@@ -22,6 +22,7 @@ namespace qiro {
 class ChangedTables {
  public:
   ChangedTables();
+  static bool isOn();  // for this thread
 
   std::vector<std::wstring> names() const;
   // Nothing has been changed in any other place.

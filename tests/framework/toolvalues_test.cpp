@@ -189,6 +189,65 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
   query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
 }
 
+// The name of a group's layer in which a tool selects means this one until the tool ends, whatever the map has beside it.
+TEST_F(ToolValues, NameTheLayerInWhichTheirToolHasSelected) {
+  const auto table = createPoints(L"points", 5);
+  const auto layer = [&] {
+    const auto made = create<IFeatureLayer>(CLSID_FeatureLayer);
+    made->putref_FeatureClass(query<IFeatureClass>(table).get());
+    query<ILayer>(made)->put_Name(L"lots");
+    return query<ILayer>(made);
+  };
+  const auto own = layer(), member = layer();
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  const auto map = create<IMap>(CLSID_Map);
+  query<ILayer>(group)->put_Name(L"Old"), group->Add(member.get());
+  map->AddLayer(query<ILayer>(group).get()), map->AddLayer(own.get());
+  query<IGPUtilitiesMap>(utilities)->putref_Map(map.get());
+  const auto select = [&](const wchar_t* clause) {
+    query<ILayerSelection>(member)->SelectFeatures(test::where(clause).get(), qiroSelectionResultNew,
+                                                   VARIANT_FALSE);
+  };
+  const auto meant = [&] {
+    ComPtr<ILayer> found;
+    utilities->FindMapLayer(L"lots", found.out());
+    return found;
+  };
+  const wchar_t* handedOn = nullptr;  // by this name; null for the layer itself
+  Given::parameters = [] {
+    return test::arrayOf<IGPParameter>({parameterOf(
+        L"out", L"GPFeatureLayer", nullptr, qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)});
+  };
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    select(L"NUM < 2");
+    utilities->AddLayer(member.get());
+    EXPECT_TRUE(isSameObject(meant(), member));
+    handedOn ? utilities->FindLayer(handedOn, nullptr, value.out())
+             : query<IGPUtilitiesMap>(utilities)->MakeValueFromLayer(member.get(), value.out());
+    GPFunctionBase::PackGPValue(value.get(), values, 0);
+  };
+  for (const wchar_t* const name : {static_cast<const wchar_t*>(nullptr), L"lots", L"Old\\lots"}) {
+    ComPtr<IGeoProcessorResult> result;
+    ComPtr<IArray> outputs;
+    ComPtr<IGPValue> value, ofMap;
+    ComPtr<ITable> data;
+    ComPtr<IQueryFilter> filter;
+    handedOn = name;
+    ASSERT_OK(geoprocessor->Execute(L"Given_test", nullptr, nullptr, result.out()));
+    EXPECT_TRUE(isSameObject(meant(), own));
+    ASSERT_OK(result->get_Parameters(outputs.out()));
+    GPFunctionBase::UnpackGPValue(outputs.get(), 0, value.out());
+    EXPECT_EQ(test::textOf(value), String(L"Old\\lots"));
+    ASSERT_OK(query<IGPUtilitiesMap>(utilities)->MakeValueFromLayer(member.get(), ofMap.out()));
+    EXPECT_EQ(test::textOf(ofMap), String(L"Old\\lots"));  // a tool may go by the text
+    select(L"NUM = 4");
+    ASSERT_OK(utilities->DecodeTableView(value.get(), data.out(), filter.out()));
+    EXPECT_EQ(test::count(data.get(), filter.get()), 2);
+  }
+  query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
+}
+
 // Whoever selects in some data gets the selection by the layer's name, and all rows by a path.
 TEST_F(ToolValues, ASelectionCountsForThoseWhoNameItsLayer) {
   createPoints(L"points", 5);

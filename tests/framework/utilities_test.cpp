@@ -1,9 +1,7 @@
 #include <fstream>
-#include <optional>
 
 #include "framework/utilities/layervalue.h"
 #include "platform/carto/map.h"
-#include "platform/com/runningtracker.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
@@ -368,29 +366,10 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   const auto newer = layerOf(L"newer");  // the map's own layers go before those in its groups
   ASSERT_OK(newer->put_Name(L"inside"));
   ASSERT_OK(own->AddLayer(newer.get()));
-  const struct {
-    const wchar_t* group;
-    bool isTool;  // that has selected there; a program means the layer that it adds
-    ComPtr<ILayer> meant;
-    const wchar_t* text;
-  } added[] = {{L"inside", true, member, L"inside"},  // no tool could take the group for its layer
-               {L"Old", false, member, L"inside"},
-               {L"Old", true, newer, L"Old\\inside"}};
-  for (const auto& c : added) {
-    ComPtr<IGPValue> selected;
-    ASSERT_OK(query<ILayer>(group)->put_Name(c.group));
-    std::optional<RunningTracker> tool;
-    if (c.isTool) tool.emplace(nullptr);
-    ASSERT_OK(utilities->AddLayer(member.get()));
-    tool.reset();
-    ASSERT_OK(utilities->FindMapLayer(L"Inside", found.out()));
-    EXPECT_TRUE(isSameObject(found.get(), c.meant.get())) << test::narrow(c.text);
-    ASSERT_OK(maps->MakeValueFromLayer(member.get(), selected.out()));
-    EXPECT_EQ(textOf(selected.get()), c.text);
-    ASSERT_OK(utilities->FindMapLayer(c.text, found.out()));
-    EXPECT_TRUE(isSameObject(found.get(), member.get()));
-    ASSERT_OK(utilities->RemoveLayer(L"inside"));
-  }
+  ASSERT_OK(utilities->FindMapLayer(L"Inside", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), newer.get()));
+  ASSERT_OK(utilities->FindMapLayer(L"Old\\inside", found.out()));
+  EXPECT_TRUE(isSameObject(found.get(), member.get()));
 
   // Layers whose data is gone are meant where no other one is called so.
   const auto lost = query<ILayer>(create<IFeatureLayer>(CLSID_FeatureLayer));

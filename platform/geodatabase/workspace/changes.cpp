@@ -65,6 +65,8 @@ String placeOf(WorkspaceObject& workspace, std::wstring_view name) {
 ChangedTables::ChangedTables()
     : run_(std::make_shared<Run>(Run{runOfThread.shared(), {}, {}, now()})), scope_(runOfThread, run_) {}
 
+bool ChangedTables::isOn() { return runOfThread.get(); }
+
 std::vector<std::wstring> ChangedTables::names() const {
   const std::lock_guard lock(noting());
   std::vector<std::wstring> names;
