@@ -55,7 +55,7 @@ ComPtr<IDataElement> elementAt(const String& path, IUnknown* layer) {
 
 ComPtr<IGPValue> withConditionOf(const ComPtr<IGPValue>& known, IGPValue* value) {
   const String condition = conditionOf(value);
-  if (condition.IsEmpty()) return known;
+  if (condition.IsEmpty() || condition == conditionOf(known.get())) return known;
   const String both(bothConditions(conditionOf(known.get()).str(), condition.str()));
   if (const auto layer = query<IGPFeatureLayer>(known)) check(layer->put_WhereClause(both));
   if (const auto view = query<IGPTableView>(known)) check(view->put_WhereClause(both));

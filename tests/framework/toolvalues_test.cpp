@@ -189,6 +189,30 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
   query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
 }
 
+// A stored value has the condition of its layer, and means that one: what is selected there is selected on the map.
+TEST_F(ToolValues, WithTheConditionOfTheirLayerMeanTheLayerItself) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto map = create<IMap>(CLSID_Map);
+  layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 5)).get());
+  query<ILayer>(layer)->put_Name(L"shown");
+  query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 3");
+  map->AddLayer(query<ILayer>(layer).get());
+  query<IGPUtilitiesMap>(utilities)->putref_Map(map.get());
+  const auto stored = test::valueOf(L"GPFeatureLayer", L"shown");
+  query<IGPLayer>(stored)->put_NameString(L"shown");
+  ComPtr<ILayer> found;
+  Given::work = [&](IArray* values, IGPEnvironmentManager*) {
+    ComPtr<IGPValue> value;
+    GPFunctionBase::UnpackGPValue(values, 0, value.out());
+    EXPECT_OK(utilities->DecodeLayer(value.get(), found.out()));
+  };
+  query<ILayerSelection>(layer)->SelectFeatures(test::where(L"NUM = 1").get(), qiroSelectionResultNew,
+                                                VARIANT_FALSE);
+  EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), Variant(query<IUnknown>(stored).get())), "");
+  EXPECT_TRUE(isSameObject(found, layer));
+  query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
+}
+
 // The name of a group's layer in which a tool selects means this one until the tool ends, whatever the map has beside it.
 TEST_F(ToolValues, NameTheLayerInWhichTheirToolHasSelected) {
   const auto table = createPoints(L"points", 5);
