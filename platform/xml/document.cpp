@@ -21,8 +21,9 @@ HRESULT parseXml(std::string_view bytes, XmlDocument& document, const char* enco
     const std::wstring reason = error && error->message ? fromUtf8(error->message) : L"unknown reason";
     return reportError(E_FAIL, L"The text is no sound XML document: " + reason);
   }
-  if (xmlGetIntSubset(parsed.get()))
-    return reportError(E_FAIL, L"XML documents with a document type are refused.");
+  // Metadata of many offices only name one, which nobody fetches.
+  if (const xmlDtd* const type = xmlGetIntSubset(parsed.get()); type && type->children)
+    return reportError(E_FAIL, L"XML documents with a document type of their own are refused.");
   document = std::move(parsed);
   return S_OK;
 }

@@ -113,9 +113,9 @@ TEST(XmlPropertySet, IsSavedAsWhatAStyleSheetMakesOfIt) {
   EXPECT_FALSE(FileExists(folder.file(L"other.txt")));
 }
 
-// A style sheet may come from strangers: neither its document type nor a sheet that it imports is fetched from a
-// server, which would be told what the entities before it have read.
-TEST(XmlPropertySet, StyleSheetsAskNoServer) {
+// Documents and style sheets may come from strangers: neither their document types nor a sheet that one imports
+// is fetched from a server, which would be told what the entities before it have read.
+TEST(XmlPropertySet, DocumentsAndStyleSheetsAskNoServer) {
   const test::TemporaryFolder folder;
   const test::LoopbackServer server;
   const std::string address = toUtf8(server.url(L"/told"));
@@ -126,7 +126,8 @@ TEST(XmlPropertySet, StyleSheetsAskNoServer) {
     std::string text = "<!DOCTYPE xsl:stylesheet [<!ENTITY space 'x'>" + type + "]>" + sheet;
     text.replace(text.rfind('%'), 1, import);
     writeFileWhole(folder.file(L"page.xsl"), text);
-    return query<IXmlPropertySet>(setOf(L"<m/>"))
+    return query<IXmlPropertySet>(
+               setOf((L"<!DOCTYPE m SYSTEM '" + server.url(L"/m.dtd") + L"'><m/>").c_str()))
         ->SaveAsFile(folder.file(L"page.xsl").c_str(), L"", L"", folder.file(L"page.htm").c_str());
   };
   EXPECT_EQ(save("", ""), S_OK);
