@@ -15,6 +15,7 @@
 #include "platform/raster/rasterpart.h"
 #include "platform/raster/serverraster.h"
 #include "platform/raster/tilecutter.h"
+#include "platform/xml/document.h"
 
 namespace qiro {
 namespace {
@@ -118,7 +119,7 @@ class ServerRasters final : public RasterStore {
       tables().keepBeside(made, beside.packed());
     std::string metadata;
     if (readOwnFile(path, path + kMetadataEnding, metadata) && !metadata.empty())
-      workspace_.store().putMetadata(made, fromUtf8(metadata));
+      workspace_.store().putMetadata(made, xmlText(metadata));
     return made;
   }
   std::wstring keep(std::wstring_view name, const std::wstring& draft) override {

@@ -38,6 +38,16 @@ HRESULT xmlBytes(_xmlDoc* document, std::string& bytes) {
   return S_OK;
 }
 
+std::wstring xmlText(std::string_view bytes) {
+  const std::wstring text = fromUtf8(bytes);
+  if (toUtf8(text) == bytes) return text;
+  const KeptError kept;
+  XmlDocument document;
+  std::string same;
+  const bool isRead = SUCCEEDED(parseXml(bytes, document)) && SUCCEEDED(xmlBytes(document.get(), same));
+  return isRead ? fromUtf8(same) : text;
+}
+
 HRESULT readRest(IStream* stream, std::string& bytes) {
   ULARGE_INTEGER left = 0;
   RETURN_IF_FAILED(bytesLeft(stream, &left));

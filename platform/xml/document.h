@@ -1,5 +1,4 @@
 // XML documents in memory: how texts of unknown origin become one, and how one becomes text.
-// For the files of this folder.
 #pragma once
 
 #include <memory>
@@ -23,6 +22,9 @@ HRESULT parseXml(std::string_view bytes, XmlDocument& document, const char* enco
 
 // The document in UTF-8, with its declaration.
 HRESULT xmlBytes(_xmlDoc* document, std::string& bytes);
+
+// A document as it lies in a file, which may be in any encoding. Without another one, or a document, it is UTF-8.
+std::wstring xmlText(std::string_view bytes);
 
 // What a stream holds from its position to its end.
 HRESULT readRest(IStream* stream, std::string& bytes);

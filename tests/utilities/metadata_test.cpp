@@ -115,6 +115,17 @@ TEST_F(MetadataOfRasters, LiesBesideThem) {
   EXPECT_TRUE(readFile(folder.file(L"heights.tif.xml"), text));
   EXPECT_NE(text.find("<title>Heights</title>"), std::string::npos) << text;
   expectTitle(heights.get(), L"Heights");
+
+  // Others write in encodings of their own.
+  copyData("shapefiles/countries", folder.path());
+  ComPtr<IUnknown> countries;
+  ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)
+                ->OpenDatasetFromPath(folder.file(L"countries.shp").c_str(), countries.out()));
+  for (const char* const file : {"heights.tif.xml", "countries.shp.xml"})
+    std::ofstream(folder.path() / file)
+        << "<?xml version='1.0' encoding='ISO-8859-1'?><metadata><title>Z\xFCrich</title></metadata>";
+  expectTitle(heights.get(), L"Zürich");
+  expectTitle(countries.get(), L"Zürich");
 }
 
 TEST(MetadataOfToolboxes, LiesBesideThemAndGoesWithThem) {

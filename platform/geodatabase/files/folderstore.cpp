@@ -29,6 +29,7 @@
 #include "platform/os/twins.h"
 #include "platform/os/withoutwaiting.h"
 #include "platform/text/filesystempath.h"
+#include "platform/xml/document.h"
 
 namespace qiro {
 namespace {
@@ -189,7 +190,7 @@ class ShapefileFolder final : public FolderStore {
     std::string bytes;
     const DatasetInfo dataset = find(name);
     const std::wstring data = file(dataset.name);
-    return readOwnFile(data, documentOf(dataset), bytes) ? fromUtf8(withoutMark(bytes)) : std::wstring();
+    return readOwnFile(data, documentOf(dataset), bytes) ? xmlText(withoutMark(bytes)) : std::wstring();
   }
   void putMetadata(std::wstring_view name, std::wstring_view xml) override {
     store::endDeadRuns(folder(), Tidying::ofAll);

@@ -6,6 +6,7 @@
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
+#include "platform/xml/document.h"
 
 namespace qiro {
 
@@ -33,7 +34,7 @@ std::wstring metadataBeside(std::wstring_view file) {
   std::string bytes;
   const std::wstring place = placeOfData(file);
   readOwnFile(place, place + kMetadataEnding, bytes);
-  return fromUtf8(bytes);
+  return xmlText(bytes);
 }
 
 void putMetadataBeside(std::wstring_view file, const wchar_t* xml) {
