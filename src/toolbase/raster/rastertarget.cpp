@@ -12,8 +12,10 @@ HRESULT openTarget(IGPUtilities* utilities, const wchar_t* path, RasterTarget& t
   utilities->get_CurrentWorkspace(current.out());
   const Place place = target.place = Place::at(path, current.c_str(), DataKind::raster);
   target.workspace = place.workspace();
-  if (!target.workspace)
+  if (!target.workspace) {
+    RETURN_IF_FAILED(answer([&] { place.lookedUp(); }));  // a server or a damaged file says what is wrong
     return reportError(E_FAIL, L"There is no place for a raster at '" + String(path).str() + L"'.");
+  }
   target.inMemory = place.factory() == CLSID_InMemoryWorkspaceFactory;
   target.inDatabase = !target.inMemory && !place.isInFolder();
   target.name = place.name();

@@ -509,6 +509,10 @@ TEST_F(SavedRasters, TakeNoPlaceOfADamagedOne) {
     EXPECT_EQ(SUCCEEDED(run.finish(saveAs(L"damaged.tif", source.get()), nullptr)), overwrite);
     pendingError();
   }
+  std::filesystem::create_directory(file("damaged.gdb"));
+  std::ofstream(file("damaged.gdb/geodatabase.gpkg")) << "half a copy";
+  EXPECT_LT(saveAs(L"damaged.gdb/heights", source.get()), 0);
+  EXPECT_NE(pendingError().find("geodatabase.gpkg"), std::string::npos);
 }
 
 // The process that was replacing it has died before there was a new one.
