@@ -181,7 +181,8 @@ void tellLosses(const std::wstring& raster, const std::vector<std::wstring>& los
 
 // What is packed with losses changes by a little: missing cells would become numbers, and colours others.
 void packWithoutLoss(raster::TargetFile& file, const View& view, bool hasColors, const std::wstring& raster) {
-  constexpr std::int32_t kHalf = 500000;  // whole numbers stay what they are
+  if (std::string_view(file.format->driver) == "JPEG") return;  // it has a mask, and no other packing
+  constexpr std::int32_t kHalf = 500000;                        // whole numbers stay what they are
   const bool isJpeg = file.compression == qiroCompressionJPEG && view.layout.type == PixelU8;
   const bool isLerc =
       file.compression == qiroCompressionLERC && file.quality > (isInteger(view.layout.type) ? kHalf - 1 : 0);

@@ -176,6 +176,11 @@ TEST_F(RasterTools, LossyPackingSparesMissingCellsAndColours) {
     EXPECT_EQ(cellsOf("copy.tif"), cellsOf("bytes.tif"));
     EXPECT_NE(messages.find("without loss"), std::string::npos) << messages;
   }
+  gp.put(L"compression", L"JPEG 40");
+  ASSERT_EQ(tool(L"CopyRaster_management", {L"bytes.tif", L"copy.jpg"}), S_OK) << messages;
+  EXPECT_EQ(messages.find("without loss"), std::string::npos) << messages;
+  run("gdal_translate -q -of JPEG -co QUALITY=40 " + file("bytes.tif") + " " + file("theirs.jpg"));
+  EXPECT_EQ(cellsOf("copy.jpg"), cellsOf("theirs.jpg"));
 }
 
 // Such cells are packed without loss.

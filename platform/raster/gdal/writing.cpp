@@ -214,7 +214,9 @@ Dataset missingTogether(GDALDatasetH shown) {
 // Formats that are written as a whole take their cells from a dataset that is there. They say in warnings
 // that they changed something, a place above all.
 void copyWhole(const TargetFile& file, GDALDatasetH shown, const Progress& progress) {
-  const Options options(file.format->options);
+  Options options(file.format->options);
+  if (isDriver(file, "JPEG") && file.compression == qiroCompressionJPEG)
+    options.set("QUALITY", std::to_string(std::clamp(file.quality, 1, 100)));
   Errors errors(progress, isDriver(file, "DTED"));
   const bool isChanged = isDriver(file, "JPEG") && GDALGetRasterCount(shown) > 1 && !hasMask(shown);
   const Dataset masked = isChanged ? missingTogether(shown) : nullptr;
