@@ -4,8 +4,10 @@
 
 #include "platform/com/answer.h"
 #include "platform/datafiles/catalogpath.h"
+#include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/sqlsyntax.h"
 #include "platform/os/files.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -41,6 +43,17 @@ bool isForeign(const Place& place) {
          !isOneOf(GPCatalogPath(place.path()).GetExtension(true), {L"", L".dbf", L".shp"});
 }
 
+// Where a server's table stays when it is renamed; empty for others.
+BString schemaOf(const Place& place) {
+  BString database, schema, table;
+  const auto workspace = place.workspace();
+  if (const auto syntax = query<ISQLSyntax>(workspace))
+    syntax->ParseTableName(place.name(), database.out(), schema.out(), table.out());
+  if (const auto connection = query<IDatabaseConnectionInfo>(workspace); connection && schema.IsEmpty())
+    connection->get_ConnectedUser(schema.out());
+  return schema;
+}
+
 // The rows go to the place of the output; what was produced stays until they are there.
 class Put {
  public:
@@ -49,7 +62,9 @@ class Put {
   // `describe` is asked about the data of the output.
   HRESULT operator()(const std::function<HRESULT(IDataset&)>& describe) {
     if (isForeign(from_) && isForeign(to_) && FileExists(from_.path().view())) return copyFile(describe);
-    if (from_.holder() == to_.holder() && from_.factory() == to_.factory()) return rename(describe);
+    if (from_.holder() == to_.holder() && from_.factory() == to_.factory() &&
+        schemaOf(from_).CompareNoCase(schemaOf(to_)) == 0)
+      return rename(describe);
     return copyDataset(describe);
   }
 

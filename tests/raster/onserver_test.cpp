@@ -15,6 +15,7 @@
 #include "platform/raster/rasterutil.h"
 #include "qiro/support/latebound.h"
 #include "qiro/toolbase/replacedoutputs.h"
+#include "tests/raster/probe.h"
 #include "tests/support/askedtracker.h"
 #include "tests/support/busyclient.h"
 #include "tests/support/killedchild.h"
@@ -648,6 +649,15 @@ TEST_F(RastersOnServer, SayWhatTheyLack) {
   const auto refused = Place::at(path(L"heights").c_str(), L"").refusal(DataKind::raster, true);
   ASSERT_TRUE(refused);
   EXPECT_EQ(ask("SELECT count(*) FROM pg_class WHERE relname LIKE 'draft%'"), "0");
+}
+
+TEST_F(RastersOnServer, ProducedRowsGoIntoTheSchemaOfTheOutput) {
+  ASSERT_EQ(ask("CREATE SCHEMA archive"), "");
+  const auto tool = make<OutputProbe>(std::vector<GPGSXFunc::ParamRecord>{});
+  auto made = createPoints(L"made", 3);
+  const auto output = elementFor(CLSID_DETable, path(L"archive.towns"));
+  EXPECT_OK(tool->ConnectOutTableToDETable(made.detach(), query<IDETable>(output).get()));
+  EXPECT_EQ(ask("SELECT count(*) FROM archive.towns"), "3");
 }
 
 TEST_F(RastersOnServer, LayersAreMadeOfTheirPaths) {
