@@ -26,7 +26,7 @@ HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t index, IGPValue*
     const String itsText = element ? pathOf(element.get()) : textOf(input.get());
     if (itsText.IsEmpty()) continue;
     // Nor may it be called like what holds the input.
-    const Place source = placeOfValue(*m_utilities, input.get());
+    const Place source = placeOfInput(*m_utilities, input.get());
     const bool isSame = source == place || source.isIn(place);
     if (isSame || isInputGrid(query<IDataElement>(output).get(), element.get()))
       return ReportOutputIsSameAsInput(recordAt(index), BString(itsText), BString(text), messages);
@@ -35,7 +35,7 @@ HRESULT GPRasterFuncBase::CheckOutputIsSameAsInput(std::int32_t index, IGPValue*
   for (const wchar_t* const name :
        {GPEnvConstants::c_mask, GPEnvConstants::c_snapRaster, GPEnvConstants::c_cellSize}) {
     const auto setting = filledSetting(m_envManager.get(), name);
-    if (setting && placeOfValue(*m_utilities, setting.get()) == place && place.existing())
+    if (setting && placeOfInput(*m_utilities, setting.get()) == place && place.existing())
       return ReportOutputIsSameAsInput(recordAt(index), BString(textOf(setting.get())), BString(text),
                                        messages);
   }

@@ -2,6 +2,8 @@
 // to a parameter.
 #include <fstream>
 
+#include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "qiro/toolbase/namingrun.h"
 #include "tests/raster/probe.h"
 
@@ -254,6 +256,12 @@ TEST_F(OutputRules, AnOutputIsNotCalledLikeWhatHoldsAnInput) {
   layer->putref_DataElement(query<IDataElement>(valueAt(CLSID_DEFeatureClass, path(L"towns"))).get());
   tool->m_inputTypeData = arrayOf<IGPValue>({other, query<IGPValue>(layer)});
   EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()), E_FAIL);
+  const auto shown = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(shown->putref_FeatureClass(query<IFeatureClass>(createPoints(L"lakes", 1)).get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(shown).get(), folder.file(L"water.lyr").c_str()));
+  tool->m_inputTypeData->Add(valueOf(L"GPFeatureLayer", folder.file(L"water.lyr").c_str()).get());
+  const auto lakes = valueAt(CLSID_DEFeatureClass, path(L"lakes"));
+  EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, lakes.get(), messages.get()), E_FAIL);
   const auto database = valueAt(CLSID_DEFeatureClass, path(L""));
   EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, database.get(), messages.get()), E_FAIL);
   EXPECT_OK(

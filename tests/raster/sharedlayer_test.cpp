@@ -33,6 +33,8 @@ TEST_F(SharedRasterLayer, StaysAsItIsWhateverAToolMakesOfIt) {
     ASSERT_EQ(tool(L"Slope_raster", {layer, L"whole.tif"}), S_OK) << messages;
     EXPECT_TRUE(cellsOf("whole.tif") == cellsOf("wanted.tif")) << narrow(layer);
   }
+  gp.put(L"cellSize", L"heights.lyr");
+  EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"wanted.tif", L"dem.tif"})));
 }
 
 TEST_F(SharedRasterLayer, GivesEachThreadItsCells) {
