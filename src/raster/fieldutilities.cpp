@@ -11,10 +11,11 @@ using namespace rastertools;
 HRESULT GPRasterFuncBase::HasZs(IGPValue* value, VARIANT_BOOL* hasZ) {
   if (!hasZ) return E_POINTER;
   ComPtr<IGPValue> inner;
+  ComPtr<IDETable> table;
   if (const auto wrapper = query<IGPWrappedValue>(value)) wrapper->get_Value(inner.out());
-  auto features = query<IDEFeatureClass>(inner ? inner.get() : value);
-  if (const auto layer = layerOf<IGPFeatureLayer>(value); layer && !features)
-    layer->get_DEFeatureClass(features.out());
+  // An element or layer may only name its data.
+  if (value) m_utilities->DecodeDETable(inner ? inner.get() : value, table.out());
+  const auto features = query<IDEFeatureClass>(table);
   if (!features) return E_FAIL;
   features->get_HasZ(hasZ);
   return S_OK;

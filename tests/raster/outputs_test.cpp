@@ -2,6 +2,8 @@
 // place.
 #include <fstream>
 
+#include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/geodatabase/place.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/raster/rasteroperator.h"
@@ -317,6 +319,25 @@ TEST_F(RasterOutputs, OperatorsHearWhatTheirCellSizeFollowsFrom) {
     const auto op = make<Operator>();
     EXPECT_OK(tool->SendF2RCallbackParamsToOp(op.get(), parameters.get(), test.size, test.other));
     EXPECT_EQ(op->said, test.said);
+  }
+}
+
+TEST_F(RasterOutputs, HeightsOfShapesAreKnownHoweverTheirDataIsNamed) {
+  const auto shape = shapeField(qiroGeometryPoint);
+  ComPtr<IGeometryDef> definition;
+  ComPtr<IFeatureClass> peaks;
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(shape->get_GeometryDef(definition.out()));
+  query<IGeometryDefEdit>(definition)->put_HasZ(VARIANT_TRUE);
+  ASSERT_OK(features->CreateFeatureClass(L"peaks", makeFields({shape}).get(), nullptr, nullptr, qiroFTSimple,
+                                         L"Shape", L"", peaks.out()));
+  ASSERT_OK(layer->putref_FeatureClass(peaks.get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"peaks.lyr").c_str()));
+  for (const auto& [type, text] : {std::pair(L"DEFeatureClass", path(L"peaks")),
+                                   std::pair(L"GPFeatureLayer", folder.file(L"peaks.lyr"))}) {
+    VARIANT_BOOL has = VARIANT_FALSE;
+    EXPECT_OK(tool->HasZs(valueOf(type, text.c_str()).get(), &has));
+    EXPECT_TRUE(has) << narrow(text);
   }
 }
 
