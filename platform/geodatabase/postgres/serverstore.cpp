@@ -407,6 +407,10 @@ void ServerStore::rename(std::wstring_view name, qiroDatasetType type, std::wstr
       return;
     }
     TableName table = names_.table(connection, name);
+    if (newName.find(L'.') != std::wstring_view::npos && place.owner != table.owner)
+      throw Failure{E_INVALIDARG, L"'" + names_.full(table.owner, table.table) +
+                                      L"' keeps its schema under another name. Copy it to '" +
+                                      std::wstring(newName) + L"'."};
     if (table.table == last) return;  // a draft, which has no letters of its own
     wholeTables(*session()).rename(table, last);
     table.table = last;

@@ -25,6 +25,7 @@ TEST_F(HabitsOnServer, NamesHaveLettersOfAllLanguages) {
   const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger)});
   ASSERT_OK(features->CreateTable(L"ämter.Straßen", fields.get(), nullptr, nullptr, L"", table.out()));
   EXPECT_EQ(ask("SELECT schemaname FROM pg_tables WHERE tablename = 'Straßen'"), "Ämter");
+  EXPECT_LT(query<IDataset>(table)->Rename(L"public.Straßen"), 0);  // it would stay in its schema
   EXPECT_LT(features->CreateTable(L"ÜBER", fields.get(), nullptr, nullptr, L"", table.out()), 0);
 }
 
