@@ -172,13 +172,22 @@ bool leaveToWorkers(PartitionTable& table, Workers& workers, const Call& call) {
   return true;
 }
 
+// There an output takes its place when this call ends, and workers would lose sight of it.
+bool isOutputOnServer(IArray* values) {
+  return std::ranges::any_of(HelpedOutputs::placesOf(values), [](const Place& output) {
+    qiroWorkspaceType type = qiroFileSystemWorkspace;
+    const auto workspace = output.workspace();
+    return workspace && SUCCEEDED(workspace->get_Type(&type)) && type == qiroRemoteDatabaseWorkspace;
+  });
+}
+
 // This process's part in a run that has begun, until nothing is left to do. Throws.
 HRESULT takePart(PartitionTable& table, PartitionSet& set, const Call& call, const MachineSettings& settings,
                  Workers& workers, const PartitionRun::Work& work) {
   std::unique_ptr<JobFile> job;
   if (settings.useService && !isWorker()) job = startWorkers(call, settings, table, workers);
   if (settings.onlyWorkers && !settings.actLikeService && workers.areThere() &&
-      leaveToWorkers(table, workers, call))
+      !isOutputOnServer(call.values) && leaveToWorkers(table, workers, call))
     return S_OK;
   PartitionRun run(table, set,
                    {.reference = ComPtr<ISpatialReference>(call.reference),

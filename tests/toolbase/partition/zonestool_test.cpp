@@ -58,6 +58,7 @@ TEST_P(ZonesToolInAPlace, PiecesFitTogether) {
   gp.put(L"overwriteOutput", true);
   shareWith(4);
   for (int again = 0; again < 2; ++again) {
+    setting(L"DoNotProcessWhenShared", again && kind() == Kind::server);  // in a file the pieces come later
     run(L"pieces");
     const auto pieces = zonesOf(L"pieces");
     EXPECT_EQ(pieces.size(), std::size_t{side * side});
