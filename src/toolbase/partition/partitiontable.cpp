@@ -254,7 +254,7 @@ void PartitionTable::readStatuses(PartitionSet& set) {
 }
 
 bool PartitionTable::hasChangedAround(const PartitionSet& set, std::int32_t id) {
-  String clause = String::formatted(L"%s IN (%d", idField_, id);
+  String clause = String::formatted(L"\"%s\" IN (%d", idField_, id);
   for (const std::int32_t neighbour : set.at(id).neighbours) clause += String::formatted(L",%d", neighbour);
   bool hasChanged = false;
   forEachStatus(clause + L")", [&](std::int32_t each, PartitionStatus status) {
@@ -298,7 +298,7 @@ std::optional<std::int32_t> PartitionTable::choose(const PartitionSet& set, bool
 
 ComPtr<IGeometry> PartitionTable::write(std::int32_t id, PartitionStatus status) {
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
-  check(filter ? filter->put_WhereClause(String::formatted(L"%s = %d", idField_, id)) : E_FAIL);
+  check(filter ? filter->put_WhereClause(String::formatted(L"\"%s\" = %d", idField_, id)) : E_FAIL);
   ComPtr<IGeometry> shape;
   bool isThere = false;
   forEachRow(

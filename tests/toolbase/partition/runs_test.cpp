@@ -72,7 +72,7 @@ TEST_F(PartitionRuns, WorksAloneAndAgain) {
   EXPECT_TRUE(tells("nowhere does not exist")) << messages();
 }
 
-// Other programs give such ids.
+// Other programs give such ids, and such names to them.
 TEST_F(PartitionRuns, EndsWhateverTheIdsAre) {
   const auto grid = createGrid(1);
   ASSERT_OK(query<ITableKeepIds>(grid)->BeginKeepObjectIDs(L""));
@@ -80,6 +80,7 @@ TEST_F(PartitionRuns, EndsWhateverTheIdsAre) {
     addPartition(grid.get(), Shape::envelope({x, 0, x + 1000, 1000}), id);
     x += 2000;
   }
+  askSqlite(file(), "ALTER TABLE parts RENAME COLUMN OBJECTID TO 'ID nr'");
   for (const int processes : {1, 3}) {
     if (processes > 1) shareWith(processes);
     ASSERT_EQ(tally(0), S_OK) << messages();
