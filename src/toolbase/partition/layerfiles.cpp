@@ -22,13 +22,17 @@ String freeFile(const String& folder, const String& name) {
   return path;
 }
 
-ComPtr<IGPValue> savedAsFile(ILayer* layer, const String& folder) {
+// A value may have other rows than its layer by now: the result of a tool keeps those that it had.
+ComPtr<IGPValue> savedAsFile(IGPValue* layered, const String& folder) {
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const auto value = create<IGPString>(CLSID_GPString);
+  ComPtr<ILayer> layer;
   BString name;
+  if (!utilities || !value || FAILED(utilities->DecodeLayer(layered, layer.out()))) return nullptr;
   layer->get_Name(name.out());
   const String path = freeFile(folder, name.c_str());
-  const auto utilities = create<IGPUtilities2>(CLSID_GPUtilities);
-  const auto value = create<IGPString>(CLSID_GPString);
-  if (!utilities || !value || FAILED(utilities->SaveLayerFile(layer, path)) || FAILED(value->put_Value(path)))
+  if (FAILED(query<IGPUtilities2>(utilities)->SaveLayerFile(layer.get(), path)) ||
+      FAILED(value->put_Value(path)))
     return nullptr;
   return query<IGPValue>(value);
 }
@@ -38,8 +42,8 @@ ComPtr<IGPValue> savedAsFile(ILayer* layer, const String& folder) {
 // Other words in a table may be called as a layer is.
 ComPtr<IGPValue> withLayerFiles(IGPValue* value, const String& folder) {
   if (!value) return nullptr;
-  const auto layer = query<IGPMultiValue>(value) ? nullptr : layerMeantBy<ILayer>(value);
-  if (const auto file = layer ? savedAsFile(layer.get(), folder) : nullptr) return file;
+  const bool isLayer = !query<IGPMultiValue>(value) && layerMeantBy<ILayer>(value);
+  if (const auto file = isLayer ? savedAsFile(value, folder) : nullptr) return file;
   const bool isTable = static_cast<bool>(query<IGPValueTable>(value));
   bool replaced = false;
   changeMembers(value, [&](const ValuePart& part) {

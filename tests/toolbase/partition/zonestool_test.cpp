@@ -1,5 +1,6 @@
 // The sample tool Zones: worked out in pieces by several processes, it gives what it gives in one piece.
 #include "platform/geometry/operations.h"
+#include "tests/support/await.h"
 #include "tests/toolbase/partition/partitions.h"
 
 namespace qiro::test {
@@ -99,6 +100,22 @@ TEST_F(ZonesTool, TakesPartitionsAcross180AsTheyAreMeant) {
     ASSERT_EQ(zones.size(), 2U) << messages();
     EXPECT_NEAR(areaOf(zones.at(1)) / areaOf(zones.at(3)), 2, 1e-6);
   }
+}
+
+// A result means the rows that its run has selected, also to workers, and whatever is selected since.
+TEST_F(ZonesTool, GivesWorkersTheRowsOfAResult) {
+  createGrid(1);
+  create(L"places", qiroGeometryPoint, 6933, {Shape::point(200, 200), Shape::point(800, 800)});
+  create(L"low", qiroGeometryPolygon, 6933, {Shape::envelope({0, 0, 500, 500})});
+  create(L"high", qiroGeometryPolygon, 6933, {Shape::envelope({500, 500, 1000, 1000})});
+  Variant low, high, pieces;
+  ASSERT_OK(gp.call(L"SelectByLocation_sample", {L"places", L"INTERSECT", L"low"}, low));
+  ASSERT_OK(gp.call(L"SelectByLocation_sample", {L"places", L"INTERSECT", L"high"}, high));
+  shareWith(2);
+  setting(L"DoNotProcessWhenShared", 1);
+  ASSERT_EQ(gp.call(L"Zones_sample", {low, L"pieces", 50.0}, pieces), S_OK) << messages();
+  ASSERT_TRUE(comesTrue([&] { return statuses() == "2"; })) << statuses();
+  EXPECT_NEAR(zonesOf(L"pieces").at(1).extent().XMax, 250, 1);
 }
 
 TEST_F(ZonesTool, KeepsTheOldOutputWhereNoPartitionCanBeUsed) {
