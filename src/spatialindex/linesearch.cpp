@@ -137,7 +137,8 @@ std::optional<LineSearch::Match> LineSearch::matchOf(std::int32_t key, const Sto
     return match;
   }
   const Separation found = query_.to(prepared, limit);
-  if (!(found.distance <= limit)) return std::nullopt;
+  // Infinitely far is beyond a limit that is infinite, too.
+  if (!(found.distance <= limit) || std::isinf(found.distance)) return std::nullopt;
   Match match{found.distance, piece.featureId, found.onA, found.onB, piece.box()};
   const bool counts = !wanted_.ids && (wanted_.rows || isBetter(match));
   if (counts && match.distance == 0 && prepared.shape.dimension() > 0) placeInShared(prepared, match);

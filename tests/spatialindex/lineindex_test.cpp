@@ -138,6 +138,9 @@ TEST(LineIndex, ReachesWhatCameLateAndFarAway) {
   EXPECT_EQ(closest(index, Shape::point(0, 0)).id, 1);
   index.AddFeature(2, makeGeometry(lineOf({{500, 0}, {600, 0}})).get());
   EXPECT_EQ(closest(index, Shape::point(0, 0), 1).distance, 500);
+  const WKSPoint nowhere{-1.7e308, -1.7e308};  // no distance to it can be told
+  index.AddInputExtent(makeEnvelope({nowhere.X, nowhere.Y, 0, 0}).get());
+  EXPECT_FALSE(closest(index, Shape::point(nowhere.X, nowhere.Y)).found);
 }
 
 // A line that was taken apart has the ends that it had.
