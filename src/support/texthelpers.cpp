@@ -29,6 +29,25 @@ int databaseEnd(const String& path) {
   return -1;
 }
 
+// Whether the first character and the last one are a pair: "(a);(b)" only looks like it. What stands in
+// quotes does not count, and a quote that is never closed is a character like others.
+bool isEnclosed(std::wstring_view text, wchar_t open, wchar_t close) {
+  if (text.front() != open || text.back() != close) return false;
+  int depth = 0;
+  for (std::size_t i = 0; i + 1 < text.size(); ++i) {
+    const wchar_t c = text[i];
+    if (c == open) {
+      ++depth;
+    } else if (c == close && --depth == 0) {
+      return false;
+    } else if (c == L'\'' || c == L'"') {
+      const std::size_t end = text.find(c, i + 1);
+      if (end != text.npos) i = end;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 void GeoprocessingUtil::StripOuterChars(String& text, wchar_t open, wchar_t close) {
@@ -36,8 +55,7 @@ void GeoprocessingUtil::StripOuterChars(String& text, wchar_t open, wchar_t clos
   trimmed.Trim();
   const int length = trimmed.GetLength();
   if (length < 2) return;
-  const bool wrapped = trimmed.GetAt(0) == open && trimmed.GetAt(length - 1) == close;
-  text = wrapped ? trimmed.Mid(1, length - 2) : trimmed;
+  text = isEnclosed(trimmed.view(), open, close) ? trimmed.Mid(1, length - 2) : trimmed;
 }
 
 bool GeoprocessingUtil::NeedsQuote(const wchar_t* text) {

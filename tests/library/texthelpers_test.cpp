@@ -19,8 +19,9 @@ namespace qiro {
 namespace {
 
 TEST(TextHelpers, StripsOneOuterPair) {
-  const wchar_t* const cases[][2] = {{L" (a) ", L"a"}, {L"( a )", L" a "}, {L"((a))", L"(a)"},
-                                     {L" a ", L" a "}, {L" ab ", L"ab"},   {L"()", L""}};
+  const wchar_t* const cases[][2] = {{L" (a) ", L"a"},           {L"( a )", L" a "},      {L"((a))", L"(a)"},
+                                     {L" a ", L" a "},           {L" ab ", L"ab"},        {L"()", L""},
+                                     {L"(5');(b)", L"(5');(b)"}, {L"('a)' b)", L"'a)' b"}};
   for (const auto& [given, expected] : cases) {
     String text(given);
     GeoprocessingUtil::StripOuterChars(text, L'(', L')');
