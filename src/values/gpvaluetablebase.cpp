@@ -32,11 +32,13 @@ HRESULT countOfList(const std::vector<T>& list, std::int32_t* count) {
   return S_OK;
 }
 
-// The text may be quoted, as it stands in a record.
+// The text may be quoted, as it stands in a record. Within these quotes a list has those of its members.
 HRESULT makeValue(IGPDataType* type, const wchar_t* text, IGPValue** value) {
   if (!type) return E_INVALIDARG;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  return utilities ? utilities->MakeValueForType(text, type, value) : E_FAIL;
+  const bool hasMembers = query<IGPMultiValueType>(type) || query<IGPValueTableType>(type);
+  const String own = hasMembers ? textOfPiece(text) : String(text);
+  return utilities ? utilities->MakeValueForType(own, type, value) : E_FAIL;
 }
 
 // An empty cell, and one whose text is "#", stand as "#".

@@ -99,6 +99,11 @@ TEST(ValueTable, AnyCellComesBackFromItsText) {
   }
   const auto copy = valueTable({L"GPString", L"GPString"}, textOf(table.get()));
   EXPECT_TRUE(areEqual(copy, table));
+  for (const wchar_t* kind : {L"GPMultiValue(GPString)", L"GPValueTable(GPString,GPLong)"}) {
+    const auto lists = valueTable({kind, L"GPString"});
+    lists->AddRecord(arrayOf({valueOf(kind, L"a;'b; c'"), valueOf(L"GPString", L"end")}).get());
+    EXPECT_TRUE(areEqual(valueTable({kind, L"GPString"}, textOf(lists.get())), lists));
+  }
 }
 
 TEST(ValueTable, RecordsKeepOneCellAColumn) {
