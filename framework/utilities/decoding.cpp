@@ -324,13 +324,18 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
     return answer([&] { return query<IStandaloneTable>(layerAsMeant(value)).copyTo(table); });
   if (const auto known = knownTable(textOf(value), placeKnownTo(value))) return known.copyTo(table);
   ComPtr<ITable> rows;
-  ComPtr<IQueryFilter> shown;  // who asks for the rows is told when they are lost
+  ComPtr<IQueryFilter> shown;
   RETURN_IF_FAILED(DecodeTableView(value, rows.out(), shown.out()));
   const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
   if (!made) return E_FAIL;
   RETURN_IF_FAILED(made->putref_Table(rows.get()));
   RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
-  return made.copyTo(table);
+  return answer([&] {
+    check(
+        query<ITableDefinition>(made)->put_DefinitionExpression(told(shown, &IQueryFilter::get_WhereClause)));
+    selectIn(query<IUnknown>(made).get(), *rows, told(shown, &IFilterFIDSet::get_FIDSet).get());
+    return made.copyTo(table);
+  });
 }
 
 // Files have endings, which are no part of their names; "my.roads" of a geodatabase is called so.

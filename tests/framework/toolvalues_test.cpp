@@ -5,10 +5,12 @@
 
 #include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
+#include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/selection.h"
 #include "platform/geodatabase/tableview.h"
 #include "platform/geometry/geometry.h"
@@ -187,6 +189,16 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
     EXPECT_EQ(rows, c.rows);
   }
   query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
+
+  const auto stored = create<IGPTableView>(CLSID_GPTableView);  // no map knows it
+  ComPtr<IStandaloneTable> shown;
+  ASSERT_OK(stored->put_NameString((gdb() + L"/points").c_str()));
+  ASSERT_OK(stored->put_WhereClause(L"NUM < 3"));
+  ASSERT_OK(stored->AddToFIDSet(2));
+  ASSERT_OK(utilities->DecodeStandaloneTable(query<IGPValue>(stored).get(), shown.out()));
+  const LayerRows own = rowsOf(query<IUnknown>(shown).get());
+  EXPECT_EQ(own.where, L"NUM < 3");
+  EXPECT_EQ(idsOf(own.ids.get()).list(), std::vector<std::int64_t>{2});
 }
 
 // A stored value has the condition of its layer, and means that one: what is selected there is selected on the map.
