@@ -40,6 +40,8 @@ HRESULT GPUtilities::MakeValueForType(const wchar_t* given, IGPDataType* type, I
   if (namesData && !query<IGPMultiValueType>(type)) {
     ComPtr<IGPValue> known;
     RETURN_IF_FAILED(FindTableView(text, nullptr, known.out()));
+    if (known && !acceptsValue(type, known.get()))  // a table that is called like a layer
+      RETURN_IF_FAILED(FindLayer(text, nullptr, known.out()));
     if (!known || !acceptsValue(type, known.get())) {
       ComPtr<IDataElement> element;
       MakeDataElement(text, type, element.out());

@@ -48,6 +48,9 @@ ComPtr<IUnknown> objectNamed(const String& text) {
   return query<IUnknown>(knownTable(text));
 }
 
+// Where a layer and a table are called so, some find the one and some the other.
+bool isOfOne(const String& text) { return !knownLayer(text) || !knownTable(text); }
+
 // Where the data of a layer lies; empty where a service keeps that to itself.
 String placeIn(IGPValue* given) {
   ComPtr<IDataElement> element;
@@ -71,7 +74,7 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
   const String text = textOf(value.get());
   if (path.IsEmpty() || (text == path && !hasOwnRows(value.get()))) return nullptr;
   const auto named = dataOf(objectNamed(text).get());
-  if (named && Place::of(named.get()) == Place::at(path, L"")) return nullptr;
+  if (named && isOfOne(text) && Place::of(named.get()) == Place::at(path, L"")) return nullptr;
   const KeptError quiet;
   const auto copy = cloneOf(value);
   ComPtr<ILayer> made;
@@ -232,8 +235,8 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get());
   const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
   if (own)
-    return placeIn(value.get()).IsEmpty() ||
-                   (!isMadeByTool(own.get()) && isSameObject(objectNamed(text).get(), own.get()))
+    return placeIn(value.get()).IsEmpty() || (!isMadeByTool(own.get()) && isOfOne(text) &&
+                                              isSameObject(objectNamed(text).get(), own.get()))
                ? text
                : add(own, name, use, known);
   const auto made = storedLayer(value);

@@ -4,6 +4,7 @@
 
 #include "framework/utilities/givenlayers.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
@@ -126,6 +127,36 @@ TEST_F(GivenLayersOfScripts, AreNotFoundByTheirNameOnceThatHasEnded) {
   EXPECT_EQ(rowsIn(L"second"), 6);
   call(L"DeleteFeatures_sample", {first});
   EXPECT_EQ(rowsIn(L"first"), 5);
+}
+
+TEST_F(GivenLayersOfScripts, AreNoTablesThatAreCalledLikeThem) {
+  const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
+  const auto map = create<IMap>(CLSID_Map);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ComPtr<ITable> all, near;
+  call(L"CopyFeatures_sample", {path(L"all").c_str(), lots(L"third").c_str()});
+  call(L"CopyFeatures_sample", {path(L"all").c_str(), path(L"lots").c_str()});
+  gp.put(L"workspace", path().c_str());
+  openWorkspace();
+  ASSERT_OK(features->OpenTable(L"all", all.out()));
+  ASSERT_OK(features->OpenTable(L"near", near.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(all).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"lots"));
+  ASSERT_OK(table->putref_Table(near.get()));
+  ASSERT_OK(table->put_Name(L"lots"));
+  ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+  ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table.get()));
+  ASSERT_OK(utilities->putref_Map(map.get()));
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 1"));
+  call(L"DeleteFeatures_sample", {L"lots"});
+  EXPECT_EQ(rows(path(L"all")), 5);
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 3"));
+  call(L"Remove_given", {L"lots", L"rows"});
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  EXPECT_EQ(rows(path(L"all")), 3);
+  EXPECT_EQ(rows(path(L"near")), 1);
+  EXPECT_EQ(rows(path(L"lots")), 6);
 }
 
 }  // namespace
