@@ -69,18 +69,24 @@ bool haveSameRows(const ComPtr<IUnknown>& one, const ComPtr<IUnknown>& other) {
 // A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,
 // and a path means all rows.
 ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
-  const auto layer = query<IGPFeatureLayer>(value);
-  const String path = layer ? placeIn(value.get()) : String();
+  const String path = query<IGPTableView>(value) ? placeIn(value.get()) : String();
   const String text = textOf(value.get());
   if (path.IsEmpty() || (text == path && !hasOwnRows(value.get()))) return nullptr;
   const auto named = dataOf(objectNamed(text).get());
   if (named && isOfOne(text) && Place::of(named.get()) == Place::at(path, L"")) return nullptr;
   const KeptError quiet;
   const auto copy = cloneOf(value);
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<ILayer> made;
-  query<IGPLayer>(copy)->put_NameString(path);
-  create<IGPUtilities>(CLSID_GPUtilities)->DecodeLayer(copy.get(), made.out());
-  return query<IUnknown>(made);
+  ComPtr<IStandaloneTable> table;
+  if (const auto layer = query<IGPLayer>(copy)) {
+    layer->put_NameString(path);
+    utilities->DecodeLayer(copy.get(), made.out());
+    return query<IUnknown>(made);
+  }
+  query<IGPTableView>(copy)->put_NameString(path);
+  utilities->DecodeStandaloneTable(copy.get(), table.out());
+  return query<IUnknown>(table);
 }
 
 }  // namespace
@@ -242,7 +248,8 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const auto made = storedLayer(value);
   if (!made) return text;
   const String free = add(made, name, use, nullptr);
-  check(query<ILayer>(made)->put_Name(free));
+  const auto table = query<IStandaloneTable>(made);
+  check(table ? table->put_Name(free) : query<ILayer>(made)->put_Name(free));
   return free;
 }
 

@@ -4,8 +4,11 @@
 
 #include "framework/utilities/givenlayers.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/layerrows.h"
 #include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layervalues.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
@@ -127,6 +130,23 @@ TEST_F(GivenLayersOfScripts, AreNotFoundByTheirNameOnceThatHasEnded) {
   EXPECT_EQ(rowsIn(L"second"), 6);
   call(L"DeleteFeatures_sample", {first});
   EXPECT_EQ(rowsIn(L"first"), 5);
+}
+
+// As steps of a stored model have them when its map is closed.
+TEST_F(GivenLayersOfScripts, AreMadeOfValuesWhoseLayerNoMapHas) {
+  GivenLayers given;
+  const GivenLayers::Part part(&given);
+  for (const CLSID& kind : {CLSID_GPFeatureLayer, CLSID_GPTableView}) {
+    const auto stored = create<IGPTableView>(kind);
+    ComPtr<IGPValue> data;
+    ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"all").c_str(), data.out()));
+    ASSERT_OK(stored->put_NameString(L"few"));
+    ASSERT_OK(stored->putref_DETable(query<IDETable>(data).get()));
+    ASSERT_OK(stored->put_WhereClause(L"NUM < 2"));
+    const auto found = GivenLayers::find(given.textFor(query<IGPValue>(stored)));
+    ASSERT_TRUE(found);
+    EXPECT_EQ(rowsOf(found.get()).where, L"NUM < 2");
+  }
 }
 
 TEST_F(GivenLayersOfScripts, AreNoTablesThatAreCalledLikeThem) {
