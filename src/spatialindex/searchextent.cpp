@@ -137,7 +137,8 @@ WKSEnvelope extentOf(IFeatureClass* features, ISpatialReference* reference, bool
 bool spanTheGlobe(const WKSEnvelope& searched, const WKSEnvelope& data, ISpatialReference* reference) {
   const auto system = coordinateSystemOf(reference);
   const auto geographic = system ? system->geographic() : nullptr;
-  if (!geographic) return true;
+  // A place that is no number may lie anywhere.
+  if (!geographic || !std::isfinite(data.Width() + data.Height())) return true;
   Shape a = Shape::envelope(searched), b = Shape::envelope(data);
   transformed(a, *system, *geographic);
   transformed(b, *system, *geographic);

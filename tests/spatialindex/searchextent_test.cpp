@@ -123,6 +123,12 @@ TEST_F(SearchExtentOfClass, IsAllDataWhereNothingIsGained) {
   EXPECT_TRUE(extent(planar, {20, 20, 21, 21}, 1, 1).IsEmpty());  // nothing within reach
   EXPECT_FALSE(
       planar.determine_search_extent_of_feature_class_for_knn(candidates.get(), nullptr, nullptr, 1, 1));
+
+  // Counted from 0 to 360 degrees, beside a place that is no number.
+  const auto damaged = createPlaces(L"damaged", {200, 0, 210, 10}, 1200, {{kAny, kAny}});
+  const auto turned = asItLies(reference.get(), {0, 0, 360, 10});
+  EXPECT_TRUE(geodesic.determine_search_extent_of_feature_class_for_knn(
+      damaged.get(), nullptr, makeEnvelope({204, 4, 205, 5}, turned.get()).get(), 1, kAny));
 }
 
 }  // namespace
