@@ -99,6 +99,8 @@ Shape outlineOf(WKSEnvelope extent, const CoordinateSystem& system) {
   if (system.kind() != CoordinateSystem::Kind::geographic) return Shape::envelope(extent);
   const double turn = 360 * degreeOf(system);
   extent.XMax = std::min(extent.XMax, extent.XMin + turn);
+  // An endless one would have corners without number.
+  extent.YMin = std::max(extent.YMin, -turn), extent.YMax = std::min(extent.YMax, turn);
   const Shape outline = Shape::envelope(extent);
   return extent.Width() > turn / 2 ? densified(outline, turn / 4) : outline;
 }

@@ -7,6 +7,7 @@
 #include "platform/geometry/areas.h"
 #include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/operations.h"
+#include "platform/geometry/shownarea.h"
 
 namespace qiro {
 namespace {
@@ -234,6 +235,9 @@ TEST(WholeShapes, WithSenselessPlacesAreRefused) {
   // Brazil lies on both sides of where a map of the Pacific ends.
   Shape brazil = polygonOf({{{-70, -10}, {-70, 4}, {-40, 4}, {-40, -10}}});
   EXPECT_THROW(transformed(brazil, *from, *CoordinateSystem::fromCode(32760)), Failure);
+  // Around such a place an extent has no end, and as few corners as others.
+  for (const double wrong : {1e38, std::numeric_limits<double>::infinity()})
+    EXPECT_LT(outlineOf({10, 45, wrong, wrong}, *CoordinateSystem::fromCode(4326)).size(), 100u);
 }
 
 // What lies in an area lies in its box on every map, also where a pole or the end of the other map is in it.
