@@ -48,7 +48,10 @@ ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, IGPDataType* type) {
   const String name = textOf(value.get());
   ComPtr<IGPValue> selected;
   if (!element) return value;
-  check(create<IGPUtilities>(CLSID_GPUtilities)->FindTableView(name, nullptr, selected.out()));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  check(utilities->FindTableView(name, nullptr, selected.out()));
+  if (selected && !acceptsValue(type, selected.get()))  // a table that is called like a layer
+    check(utilities->FindLayer(name, nullptr, selected.out()));
   if (selected && acceptsValue(type, selected.get())) return selected;
   if (existingName(name, currentWorkspace()))
     check(element->put_CatalogPath(fullCatalogPath(name, currentWorkspace())));

@@ -11,11 +11,12 @@ struct IGPDataType;
 struct IGPValue;
 
 // That layer's value, with its rows, of which a condition of the given one leaves some. A value that knows its layer, its
-// data or rows is answered as it is, and so is one whose name no layer has.
+// data or rows is answered as it is, and so is one whose name no layer has. That of a layer that the user has named has
+// the rows that are selected there by now.
 ComPtr<IGPValue> valueByNow(const ComPtr<IGPValue>& value);
 
 // The same for an input of that type, where data may have been found by the name, or a layer that is no longer there: one
-// of this very data goes first. The value of a layer that the user has named has the rows that he has selected there since.
+// of this very data goes first.
 ComPtr<IGPValue> inputByNow(const ComPtr<IGPValue>& value, IGPDataType* type);
 
 // What a value knows of its data (fields, extent, cells) may be older than the question that is asked

@@ -154,10 +154,12 @@ double GetMinClusterTolerance(ISpatialReference* reference) {
 }
 
 double ToleranceOver(const WKSEnvelope& extent, ISpatialReference* reference) {
-  constexpr WKSEnvelope kGlobe{-400, -100, 400, 100};  // with some room around it
+  // With some room around the globe. A side that a feature at infinity has says nothing of the others.
+  const auto fits = [](double side, double most) { return !std::isfinite(side) || std::fabs(side) <= most; };
   constexpr double kMetresInDegree = 111'319;
   const double tolerance = GetMinClusterTolerance(reference);
-  const bool mayBeDegrees = !coordinateSystemOf(reference) && kGlobe.Contains(extent);
+  const bool mayBeDegrees = !coordinateSystemOf(reference) && fits(extent.XMin, 400) &&
+                            fits(extent.XMax, 400) && fits(extent.YMin, 100) && fits(extent.YMax, 100);
   return mayBeDegrees && tolerance == GetMinClusterTolerance(nullptr) ? tolerance / kMetresInDegree
                                                                       : tolerance;
 }

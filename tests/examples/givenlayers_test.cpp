@@ -31,8 +31,13 @@ tools = [
     {"name": "RemoveNamed", "label": "Remove Named", "parameters": [
         {"name": "text", "type": "GPString"}, {"name": "way", "type": "GPString"}]},
     {"name": "Select", "label": "Select", "parameters": [
-        {"name": "selected", "type": "GPFeatureLayer", "need": "Derived", "direction": "Output"}]}]
+        {"name": "selected", "type": "GPFeatureLayer", "need": "Derived", "direction": "Output"}]},
+    {"name": "Hand", "label": "Hand", "parameters": [
+        {"name": "data", "type": "DEFeatureClass", "need": "Derived", "direction": "Output"}]}]
 here = tovask.env.packageWorkspace
+
+def Hand():
+    tovask.SetParameterAsText(0, "lots")
 
 def Select():
     tovask.SelectByLocation_sample(here + "/third/lots.shp", "INTERSECT", here + "/near.shp")
@@ -173,8 +178,11 @@ TEST_F(GivenLayersOfScripts, AreNoTablesThatAreCalledLikeThem) {
   EXPECT_EQ(rows(path(L"all")), 5);
   ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 3"));
   call(L"Remove_given", {L"lots", L"rows"});
-  ASSERT_OK(utilities->putref_Map(nullptr));
   EXPECT_EQ(rows(path(L"all")), 3);
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 4"));
+  call(L"DeleteFeatures_sample", {call(L"Hand_given", {})});
+  ASSERT_OK(utilities->putref_Map(nullptr));
+  EXPECT_EQ(rows(path(L"all")), 2);
   EXPECT_EQ(rows(path(L"near")), 1);
   EXPECT_EQ(rows(path(L"lots")), 6);
 }

@@ -308,8 +308,9 @@ TEST_F(OverlayTools, TakeLooseCoordinatesForThoseOfTheOthers) {
 
 // A millimetre there is no thousandth of a degree.
 TEST_F(OverlayTools, KeepLooseLotsInDegreesApart) {
-  constexpr double side = 0.0004;
-  createPolygons(L"lots", L"CROP", {box(8, 50, side, side), box(8.0006, 50, side, side)}, 0);
+  constexpr double side = 0.0004, far = std::numeric_limits<double>::infinity();
+  createPolygons(L"lots", L"CROP", {box(8, 50, side, side), box(8.0006, 50, side, side), box(far, far, 1, 1)},
+                 0);
   createPolygons(L"zones", L"SOIL", {box(8, 50, side / 2, side)}, 0);
   run(L"Clip_sample", L"lots", L"zones", L"inside");
   ASSERT_EQ(shapesOf(L"inside").size(), 1U);
