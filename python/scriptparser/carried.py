@@ -180,10 +180,11 @@ class _Mover:
             if each.use == "scratch" and self.is_package and said_paths(each.value):
                 self._replace(each.node, self.variables.name_for(each.value, place=self._scratch(each.value)))
                 continue
-            found = [path for _, path in said_paths(each.value, each.goes_on) if path in places]
+            found = [said for said in said_paths(each.value, each.goes_on) if said[1] in places]
             if each.value.startswith(_PACKAGE) and (places.get(home) or _PACKAGE) != _PACKAGE:
                 places[_PACKAGE] = places[home]
-                found.insert(0, _PACKAGE)
+                found += [(part.start(), _PACKAGE) for part in re.finditer(_PACKAGE, each.value)]
+            found = [path for _, path in sorted(found)]
             if found and not self._move(each, found):
                 self.stays += [{"line": each.node.lineno, "path": path} for path in found]
         for node in nodes:

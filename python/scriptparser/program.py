@@ -82,7 +82,8 @@ class _Program:
             return
         known = constants.Constants(nodes, own_place(path, text, self.home), passed_places(nodes))
         joined = [(node, known.said(node).template) for node in known.outermost(nodes)]
-        joined += [(said.node, said.value) for said in texts_of(nodes) if said.value.startswith(_PACKAGE)]
+        joined += [(said.node, place) for said in texts_of(nodes) if said.value.startswith(_PACKAGE)
+                   for place in said.value.split(";")]
         self.own.update(os.path.normpath(self._meant(place)) for node, place in joined
                         if self.stays and (place.startswith(_PACKAGE) or known.is_own(node)))
         joined = [(node, self._meant(place)) for node, place in joined]

@@ -25,6 +25,9 @@ constexpr Case kCases[] = {
     {"Variable",
      "name = 'points'\ntold = [rows('%packageWorkspace%/../data/city.gdb/wells'),\n"
      "        rows(f'%packageWorkspace%/../data/city.gdb/{name}')]"},
+    {"Several",
+     "both = '%packageWorkspace%/../data/city.gdb/wells;%packageWorkspace%/../data/city.gdb/points'\n"
+     "told = [rows(each) for each in both.split(';')]"},
     {"Project",
      "told = sorted(os.listdir(os.path.join(os.path.dirname(os.path.dirname(os.path.realpath(here))), 'data', '2025')))"},
     {"Years", "told = [os.path.exists(f'{DATA}/{year}/trees.txt') for year in range(2023, 2026)]"},

@@ -89,6 +89,8 @@ constexpr const char* plainSequence = R"(^nextval\('(.*)'::regclass\)$)";
 // A default that is written out: 'none'::text, 5, true.
 constexpr const char* quotedDefault = R"(^'((?:[^']|'')*)'::[^'(]*(?:\([0-9, ]*\))?$)";
 constexpr const char* plainDefault = "^(-?[0-9.]+|true|false)$";
+// One that means the same among the user's names, where strangers may have functions: now(), CURRENT_USER.
+constexpr const char* sureDefault = R"(^\w+(?:\(\))?$)";
 
 // Empty for those that only the server can read: bytes in its own letters, '$5.00'.
 Variant defaultIn(const AnswerRow& row, int column, qiroFieldType type) {
@@ -141,7 +143,7 @@ ServerColumn readColumn(const AnswerRow& row, FieldInfo& field) {
   if (column.isWritten) field.defaultValue = defaultIn(row, 12, field.type);
   column.mayFill = row.truth(13);
   column.mayRead = row.truth(14);
-  if (column.hasDefault && row.bytes(15).find('.') == std::string_view::npos) column.filling = row.utf8(15);
+  if (column.hasDefault) column.filling = row.utf8(15);
   field.nullable = !row.truth(3);
   field.editable = field.editable && column.isWritten;
   field.filledByStore = column.hasDefault && !(field.nullable && field.editable);
@@ -170,12 +172,12 @@ void readColumns(Connection& connection, ServerSchema& schema, ShapeDeclaration&
               "base.filled OR (SELECT relkind = 'v' FROM pg_class WHERE oid = a.attrelid), a.attnum, "
               "a.atttypid, coalesce(replace(substring(pg_get_expr(f.adbin, f.adrelid) FROM $3), '''''', ''''), "
               "substring(pg_get_expr(f.adbin, f.adrelid) FROM $4)), has_column_privilege($1, a.attnum, "
-              "'INSERT'), has_column_privilege($1, a.attnum, 'SELECT'), pg_get_expr(f.adbin, f.adrelid) FROM "
-              "pg_attribute a" +
+              "'INSERT'), has_column_privilege($1, a.attnum, 'SELECT'), regexp_replace(substring("
+              "pg_get_expr(f.adbin, f.adrelid) FROM $5), '^(?=.*\\()', 'pg_catalog.') FROM pg_attribute a" +
               kBaseType +
               "LEFT JOIN pg_attrdef f ON f.adrelid = a.attrelid AND f.adnum = a.attnum WHERE a.attrelid = "
               "$1 AND a.attnum > 0 AND NOT a.attisdropped ORDER BY a.attnum",
-          {schema.name.id, plainSequence, quotedDefault, plainDefault})) {
+          {schema.name.id, plainSequence, quotedDefault, plainDefault, sureDefault})) {
     FieldInfo field;
     ServerColumn column = readColumn(row, field);
     const std::size_t at = info.fields.size();

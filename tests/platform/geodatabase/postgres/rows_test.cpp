@@ -133,6 +133,28 @@ TEST_F(RowsOnServer, GoTogetherWithAndWithoutValuesThatTheServerGives) {
       "t|50|50");
 }
 
+// They would run as whoever adds the rows.
+TEST_F(RowsOnServer, GetNoDefaultsFromFunctionsOfStrangers) {
+  ASSERT_EQ(
+      ask("CREATE TABLE notes (id serial PRIMARY KEY, by text NOT NULL DEFAULT concat(CURRENT_USER, "
+          "'-desk')); CREATE FUNCTION concat(name, text) RETURNS text LANGUAGE sql AS $$SELECT 'theirs'$$"),
+      "");
+  ComPtr<ITable> notes;
+  ComPtr<ICursor> cursor;
+  ASSERT_OK(features->OpenTable(L"notes", notes.out()));
+  ASSERT_OK(notes->Insert(VARIANT_TRUE, cursor.out()));
+  for (const bool isSigned : {true, false}) {
+    ComPtr<IRowBuffer> buffer;
+    ASSERT_OK(notes->CreateRowBuffer(buffer.out()));
+    if (isSigned) {
+      ASSERT_OK(setValue(buffer.get(), L"by", Variant(L"me")));
+    }
+    ASSERT_OK(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  ASSERT_OK(cursor->Flush());
+  EXPECT_EQ(ask("SELECT count(*) FROM notes WHERE by LIKE '%-desk'"), "1");
+}
+
 // A number that a caller gives to a column that counts by itself is not given to the next client.
 TEST_F(RowsOnServer, LeaveTheNextNumbersToOthers) {
   ASSERT_EQ(ask("CREATE TABLE parcels (id serial PRIMARY KEY, number serial UNIQUE, name text)"), "");
