@@ -174,6 +174,7 @@ TEST_F(BothWays, SettingsTakeWhatHasAMeaning) {
 }
 
 TEST_F(BothWays, DataIsDescribed) {
+  std::filesystem::create_directory(folder.path() / "new");
   createPoints(L"points", 2);
   createPoints(L"nothing", 0);
   createTable(L"plain", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
@@ -195,6 +196,7 @@ TEST_F(BothWays, DataIsDescribed) {
     const String all = at(L"city.gdb/points").c_str();
     const Variant copied = s.call(L"CopyFeatures_sample", {all, L"in_memory/first", L"NUM = 0"});
     s.get(s.call(L"Describe", {copied}), L"Extent");
+    s.get(s.call(L"Describe", {s.call(L"CopyFeatures_sample", {all, at(L"new/made").c_str()})}), L"Name");
     const Variant selected = s.call(L"SelectByLocation_sample", {all, L"INTERSECT", copied});
     s.get(s.call(L"Describe", {selected}), L"FIDSet");
     s.put(L"ScriptVersion", Variant(10.0));
@@ -209,6 +211,7 @@ TEST_F(BothWays, DataIsDescribed) {
   EXPECT_HAS(told, ".Extent = 8:0 0 1 1");
   EXPECT_HAS(told, ".Extent = 8:0 0 0 0");  // of what a tool has made, not of its input
   EXPECT_HAS(told, ".FIDSet = 8:1");
+  EXPECT_HAS(told, ".Name = 8:made\n");  // and not "made.shp": scripts call the next output so
   EXPECT_HAS(told, ".Extent = an object");
   EXPECT_HAS(told, "'DATA/city.gdb/lines' does not exist");
 }
