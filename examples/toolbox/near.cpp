@@ -132,8 +132,7 @@ class Near final : public Object<GPFunctionBase> {
                                     : commonExtent(inputs.features.get(), candidates.features.get());
       WarnOfDistance(radius, reference.get(), place.get(), messages);
       // What is nearer than the tolerance is in the same place: a radius of 0 finds it.
-      if (radius >= 0)
-        radius = std::max(radius, ToleranceOver(ExtentAsItLies(inputs.features.get()), reference.get()));
+      if (radius >= 0) radius = std::max(radius, GetMinClusterTolerance(reference.get()));
       RowNumbers& numbers = (isSameClass ? candidates : inputs).numbers;
       index.SetIds(&numbers, &candidates.numbers);
       forEachShape(inputs, reference.get(), cancel, messages, [&](std::int64_t id, IGeometry* shape) {

@@ -153,17 +153,6 @@ double GetMinClusterTolerance(ISpatialReference* reference) {
   return usualToleranceOf(cloneOf(ComPtr<ISpatialReference>(reference)).get());
 }
 
-double ToleranceOver(const WKSEnvelope& extent, ISpatialReference* reference) {
-  // With some room around the globe. A side that a feature at infinity has says nothing of the others.
-  const auto fits = [](double side, double most) { return !std::isfinite(side) || std::fabs(side) <= most; };
-  constexpr double kMetresInDegree = 111'319;
-  const double tolerance = GetMinClusterTolerance(reference);
-  const bool mayBeDegrees = !coordinateSystemOf(reference) && fits(extent.XMin, 400) &&
-                            fits(extent.XMax, 400) && fits(extent.YMin, 100) && fits(extent.YMax, 100);
-  return mayBeDegrees && tolerance == GetMinClusterTolerance(nullptr) ? tolerance / kMetresInDegree
-                                                                      : tolerance;
-}
-
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs) {
   const auto known = std::ranges::find_if(inputs, isKnown);
   return known == inputs.end() ? nullptr : known->get();

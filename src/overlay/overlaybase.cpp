@@ -316,7 +316,7 @@ void OverlayBase::makeCoordRef() {
     if (m_mRange.known) QeshCoordRefSetMByRange(record, m_mRange.low, m_mRange.high);
     if (m_zRange.known) QeshCoordRefSetZByRange(record, m_zRange.low, m_zRange.high);
   }
-  if (m_spatialRef) m_epsilon = ToleranceOver({m_xMin, m_yMin, m_xMax, m_yMax}, m_spatialRef.get());
+  if (m_spatialRef) m_epsilon = GetMinClusterTolerance(m_spatialRef.get());
   m_fuzzyTol = std::max(m_fuzzyTol, m_epsilon);
   if (!m_outputSpatialRef) m_outputSpatialRef = m_spatialRef;
 

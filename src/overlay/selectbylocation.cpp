@@ -16,6 +16,7 @@
 namespace qiro::GP_SBL {
 namespace {
 
+constexpr double kUsualTolerance = 0.001;
 constexpr auto kLastMethod = static_cast<std::int32_t>(LocationMethod::closestGeodesic);
 
 // A call with all its arguments.
@@ -37,6 +38,16 @@ std::int32_t countOf(ISelectionSet* selection) {
   std::int32_t count = 0;
   if (selection) check(selection->get_Count(&count));
   return count;
+}
+
+// Points that are nearer than this are in one place: what rounding to the tolerance can do to two of them.
+double toleranceOf(ISpatialReference* reference) {
+  double tolerance = kNoValue;
+  const auto known = query<ISpatialReferenceTolerance>(reference);
+  if (known) known->get_XYTolerance(&tolerance);
+  if (known && std::isnan(tolerance) && SUCCEEDED(known->SetDefaultXYTolerance()))
+    known->get_XYTolerance(&tolerance);
+  return 2 * (std::isnan(tolerance) ? kUsualTolerance : tolerance);
 }
 
 // Of the layer, when it makes selections itself.
@@ -95,9 +106,7 @@ LocationSide selectingSide(const Request& request) {
 
 NearestPairs relatedRows(const Request& request, LocationSide& input, LocationSide& selecting,
                          bool allPairs) {
-  // Points that are nearer than this are in one place: what rounding to the tolerance can do to two of them.
-  const double tolerance = 2 * ToleranceOver(input.extent(), request.reference);
-  Relationship relationship{request.method, request.distance, tolerance};
+  Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
   qiroGeometryType selectingType = selecting.type();
   if (request.inSpace) {
     const double heightUnit = heightUnitOf(request.reference, input, selecting);

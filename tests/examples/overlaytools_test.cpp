@@ -306,19 +306,6 @@ TEST_F(OverlayTools, TakeLooseCoordinatesForThoseOfTheOthers) {
   }
 }
 
-// A millimetre there is no thousandth of a degree.
-TEST_F(OverlayTools, KeepLooseLotsInDegreesApart) {
-  constexpr double side = 0.0004, far = std::numeric_limits<double>::infinity();
-  createPolygons(L"lots", L"CROP", {box(8, 50, side, side), box(8.0006, 50, side, side), box(far, far, 1, 1)},
-                 0);
-  createPolygons(L"zones", L"SOIL", {box(8, 50, side / 2, side)}, 0);
-  run(L"Clip_sample", L"lots", L"zones", L"inside");
-  ASSERT_EQ(shapesOf(L"inside").size(), 1U);
-  EXPECT_NEAR(areaOf(shapesOf(L"inside")[0]) / (side * side), 0.5, 0.001);
-  const std::string told = run(L"SelectByLocation_sample", L"lots", L"INTERSECT", L"zones");
-  EXPECT_NE(told.find("1 features selected"), std::string::npos) << told;
-}
-
 TEST_F(OverlayTools, AndTheirNeighboursTakeIdsOfMoreThan32Bits) {
   createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
   createPolygons(L"small", L"SOIL", {box(21, 1, 2, 2)});

@@ -21,9 +21,6 @@ HRESULT ProjectFeature(IGeometry* geometry, ISpatialReference* target);
 double ConversionFactor(ISpatialReference* first, ISpatialReference* second);
 // The smallest cluster tolerance that the reference allows; the usual one for null.
 double GetMinClusterTolerance(ISpatialReference* reference);
-// The same among coordinates that reach over `extent`. Where no system says what they are, and all fit onto the globe,
-// they may be degrees: the usual millimetre would be a hundred metres there.
-double ToleranceOver(const WKSEnvelope& extent, ISpatialReference* reference);
 // How inputs are compared: in the first known system, in which all without one lie. Null where none is known.
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs);
 // That of a dataset for who compares its coordinates with others: see asItLies.
