@@ -336,7 +336,7 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     takeTransformations(surroundings, settings.get());
     Descriptions question;     // before the values: who reads them describes data
     RETURN_IF_FAILED(bind());  // in the surroundings: texts mean that workspace
-    const WithinPackage package(folder);
+    const WithinPackage package(folder, own.place);
     // Each of these finds the values as the one before leaves them.
     const ValuesInWorkingPackage values(parameters.get(), WithinPackage::folder(), settings.get());
     const ModelVariables variables(parameters.get());

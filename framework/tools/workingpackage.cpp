@@ -249,9 +249,10 @@ ValuesInWorkingPackage::~ValuesInWorkingPackage() {
     if (isInput(parameter.get())) GPFunctionBase::PackGPValue(value.get(), parameter.get());
 }
 
-WithinPackage::WithinPackage(const String& folder)
+WithinPackage::WithinPackage(const String& folder, const String& place)
     : scope_(packageAround,
-             folder.IsEmpty() ? packageAround.shared() : std::make_shared<const String>(folder)) {}
+             folder.IsEmpty() ? packageAround.shared() : std::make_shared<const String>(folder)),
+      sources_(folder.str(), place.str()) {}
 
 String WithinPackage::folder() { return packageAround.get() ? *packageAround.get() : String(); }
 

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/carto/relativesources.h"
 #include "platform/com/array.h"
 #include "platform/com/caller.h"
 #include "platform/gp/environment.h"
@@ -45,14 +46,15 @@ class ValuesInWorkingPackage {
 };
 
 // Until its end what runs is a part of a tool from this folder, and works where that does, also when it comes from the
-// installation. Empty: of the one around it.
+// installation. Empty: of the one around it. Layer files lead to the data in `place`, wherever they lie.
 class WithinPackage {
  public:
-  explicit WithinPackage(const String& folder);
+  WithinPackage(const String& folder, const String& place);
   static String folder();  // empty outside of all
 
  private:
   const OfCaller<const String>::Scope scope_;
+  const SourcesInCopy sources_;
 };
 
 // What the tools of a package hand to each other lies there from the start. One that replaces nothing else may replace it,

@@ -3,10 +3,15 @@
 #include <filesystem>
 
 #include "platform/carto/layer.h"
+#include "platform/carto/repointing.h"
+#include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/name.h"
+#include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -30,8 +35,24 @@ void repointSource(IDataLayer* layer, const std::filesystem::path& folder) {
   layer->put_RelativeBase(textOf(folder).c_str());
 }
 
+const OfCaller<const std::pair<std::wstring, std::wstring>> copied;
+
+// Also what is joined to it.
+void takeFromCopy(IUnknown* layer) {
+  const auto* const places = copied.get();
+  if (!places || places->first == places->second) return;
+  check(repointNames(layer, [&](IName* name, qiroDataLink) -> HRESULT {
+    const auto dataset = query<IDatasetName>(name);
+    const auto workspace = cloneOf(workspaceBehind(name));  // other names may have the same one
+    const std::wstring path = plainPath(told(workspace, &IWorkspaceName::get_PathName).view());
+    if (!dataset || path.empty() || !isWrittenIn(path, places->first)) return S_FALSE;
+    RETURN_IF_FAILED(workspace->put_PathName((places->second + path.substr(places->first.size())).c_str()));
+    return putWorkspace(*dataset, workspace.get());
+  }));
+}
+
 void repointAll(IUnknown* layer, const std::filesystem::path& folder) {
-  if (const auto data = query<IDataLayer>(layer)) repointSource(data.get(), folder);
+  if (const auto data = query<IDataLayer>(layer)) repointSource(data.get(), folder), takeFromCopy(layer);
   const auto members = query<ICompositeLayer>(layer);
   for (const ComPtr<ILayer>& member : elementsOf(members)) {
     if (member) repointAll(member.get(), folder);
@@ -43,5 +64,10 @@ void repointAll(IUnknown* layer, const std::filesystem::path& folder) {
 void repointSources(IUnknown* layerOrTable, const std::wstring& file) {
   repointAll(layerOrTable, std::filesystem::absolute(toSystemPath(file)).parent_path());
 }
+
+SourcesInCopy::SourcesInCopy(const std::wstring& folder, const std::wstring& copy)
+    : scope_(copied, folder.empty() ? copied.shared()
+                                    : std::make_shared<const std::pair<std::wstring, std::wstring>>(
+                                          plainPath(folder), copy)) {}
 
 }  // namespace qiro

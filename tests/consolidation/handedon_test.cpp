@@ -3,6 +3,7 @@
 #include <array>
 #include <thread>
 
+#include "platform/carto/layer.h"
 #include "platform/gp/layervalues.h"
 #include "platform/server/environment.h"
 #include "tests/consolidation/registered.h"
@@ -44,6 +45,7 @@ const Tool kTools[] = {
      kModel,
      {{"SelectByLocation_sample", "NAME", "FEW"}, {"CopyFeatures_sample", "NAME", "OUT"}}},
     {"Report", kModel, {{"CopyFeatures_sample", "MID", "OUT"}}},
+    {"ReportShown", kModel, {{"CopyFeatures_sample", "TOWN/mid.lyr", "OUT"}}},
     {"ReportLoud", kModel, {{"CopyFeatures_sample", "HOLDER/MidENDING", "OUT"}}},
     {"PrepareKept", kModel, {{"CopyFeatures_sample", "IN", "KEPT"}, {"CopyFeatures_sample", "MID", "OUT"}}},
     {"ReportScript", kScript, {}, "tovask.CopyFeatures_sample('MID', tovask.GetParameterAsText(1))"},
@@ -381,6 +383,19 @@ TEST_F(HandedOn, IsEachClientsOwn) {
     EXPECT_EQ(runTool({"Report"}, Way::service, client / "last"), "3");
     fs::remove_all(client);
   }
+}
+
+// The file lies in the package's common folder, outside of what a service has a copy of.
+TEST_F(HandedOn, IsSeenThroughALayerFile) {
+  makeTown("city.gdb/mid", true, {"Prepare", "Report", "ReportShown"});
+  ComPtr<IUnknown> rows;
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(mid.wstring().c_str(), rows.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(rows).get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), (town / "mid.lyr").wstring().c_str()));
+  pack(Way::service);
+  EXPECT_EQ(runTool({"Prepare", 7}, Way::service, client), "-");
+  EXPECT_EQ(runTool({"ReportShown"}, Way::service, client), "7");
 }
 
 TEST_F(HandedOn, StaysWithThePackagesUser) {
