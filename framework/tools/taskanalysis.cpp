@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "framework/tools/toolrun.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/gp/analysis.h"
@@ -122,25 +123,10 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
   }
 
  private:
-  // A task is examined with the values that it presets, others with their defaults.
-  static HRESULT parametersOf(IGPTool& tool, ComPtr<IArray>& parameters,
-                              ComPtr<IGPEnvironmentManager>& environments) {
-    ComPtr<IMdProcess> preset;
-    if (const auto task = query<IGPTask>(&tool)) RETURN_IF_FAILED(task->get_Process(preset.out()));
-    if (!preset) return tool.get_ParameterInfo(parameters.out());
-    RETURN_IF_FAILED(preset->get_EnvironmentManager(environments.out()));
-    return preset->get_Parameters(parameters.out());
-  }
-
   static void examine(IGPTool& tool, bool toolMessages, IAnalyzerFindings& findings) {
     ComPtr<IArray> parameters;
-    ComPtr<IGPEnvironmentManager> environments;
     ComPtr<IGPMessages> messages;
-    HRESULT hr = parametersOf(tool, parameters, environments);
-    if (SUCCEEDED(hr)) {
-      if (!environments) environments = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
-      hr = tool.Validate(parameters.get(), VARIANT_FALSE, environments.get(), messages.out());
-    }
+    const HRESULT hr = validateForRun(&tool, parameters, messages);
     if (FAILED(hr)) {
       const String reason = takeErrorText();
       check(findings.Add(

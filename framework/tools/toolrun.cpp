@@ -29,6 +29,8 @@
 #include "platform/geometry/chosentransformations.h"
 #include "platform/gp/arguments.h"
 #include "platform/gp/descriptions.h"
+#include "platform/gp/geoprocessor.h"
+#include "platform/gp/result.h"
 #include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
@@ -375,6 +377,27 @@ HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCanc
                       ComPtr<IArray>& parameters) {
   return run(tool, parameters, cancel, environments, messages,
              [&] { return fillParameters(tool, values, messages, parameters); });
+}
+
+HRESULT validateForRun(IGPTool* tool, ComPtr<IArray>& parameters, ComPtr<IGPMessages>& messages) {
+  return answer([&] {
+    ComPtr<IGPTool> runs(tool);
+    ComPtr<IMdProcess> preset;
+    ComPtr<IGPEnvironmentManager> own;
+    ComPtr<IGeoProcessorImpl> session;
+    if (const auto task = query<IGPTask>(tool)) check(task->get_Process(preset.out()));
+    if (preset) check(preset->get_Tool(runs.out())), check(preset->get_EnvironmentManager(own.out()));
+    if (!runs) throw E_FAIL;
+    check(preset ? preset->get_Parameters(parameters.out()) : tool->get_ParameterInfo(parameters.out()));
+    check(create<IGeoprocessorFactory>(CLSID_SharedGeoProcessor)->GetGeoprocessor(session.out()));
+    const auto environments = told(session, &IGeoProcessorImpl::get_EnvironmentManager);
+    const auto settings = settingsFor({folderOf(tool)}, settingsWithin(environments.get(), own.get()).get());
+    const WorkspaceOfRun workspace(settings.get());
+    const GivenValues given(parameters.get(), GivenValues::Of::all);
+    check(takeAsMeant(parameters.get(), settings.get()));
+    return runs->Validate(parameters.get(), VARIANT_FALSE,
+                          settingsForHandedOn(parameters.get(), settings).get(), messages.out());
+  });
 }
 
 }  // namespace qiro

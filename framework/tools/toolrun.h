@@ -24,4 +24,7 @@ HRESULT runOnce(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
 HRESULT runWithValues(IGPTool* tool, std::span<const Variant> values, ITrackCancel* cancel,
                       IGPEnvironmentManager* environments, IGPMessages* messages, ComPtr<IArray>& parameters);
 
+// What stands in the way of a run in this session with the values that a task presets, and others have as defaults.
+HRESULT validateForRun(IGPTool* tool, ComPtr<IArray>& parameters, ComPtr<IGPMessages>& messages);
+
 }  // namespace qiro

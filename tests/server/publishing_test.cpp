@@ -204,6 +204,29 @@ TEST_F(Publishers, ToolsAreExamined) {
   EXPECT_EQ(analyze(lost).substr(0, 6), "errors") << "an analysis that did not happen finds no errors";
 }
 
+// Also values that their users do not see, and data in a place that only a run knows.
+TEST_F(Publishers, TasksAreExaminedAsTheyRun) {
+  std::filesystem::copy(sampleData("africa.gpkg"), folder.path() / "africa.gpkg");
+  const auto toolbox = toolboxWith(place, L"Town", L"Raise");
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  ComPtr<IGPTool> grow, task;
+  ComPtr<IArray> parameters;
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"Grow_town1", grow.out()));
+  ASSERT_OK(process->putref_Tool(grow.get()));
+  ASSERT_OK(process->PutValue(L"number", valueOf(L"GPDouble", L"1").get()));
+  ASSERT_OK(process->get_Parameters(parameters.out()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Job", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->PutParameter(L"number", 0,
+                                               elementAt<IGPParameter>(parameters.get(), 0).get(), nullptr));
+  for (const wchar_t* const name : {L"cities", L"none"}) {
+    const std::wstring data = std::wstring(L"%packageWorkspace%/africa.gpkg/") + name;
+    ASSERT_OK(process->PutValue(L"layer", valueOf(L"GPFeatureLayer", data.c_str()).get()));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+    ASSERT_OK(task->Store());
+    EXPECT_EQ(analyze(toolbox) == "fine", name == std::wstring(L"cities")) << analyze(toolbox);
+  }
+}
+
 // A script, and the tools that models and tasks run, are looked for before anybody runs them.
 TEST_F(Publishers, ToolsThatHaveLostWhatTheyRunAreErrors) {
   const auto newTool = [](const ComPtr<IGPToolbox>& toolbox, qiroGPToolKind kind, const wchar_t* name) {
