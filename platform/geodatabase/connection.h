@@ -7,6 +7,9 @@ namespace qiro {
 
 struct IWorkspace;
 
+// The one version that geodatabases on servers have. Connections may name it, or none.
+inline constexpr const wchar_t* kDefaultVersion = L"DEFAULT";
+
 enum class DbmsKind : std::int32_t {
   none = 0,
   db2 = 1,

@@ -98,8 +98,7 @@ class DataStoreLookup final : public Object<IDataStoreRegistry, IDataStoreLookup
     RegisteredStores stores(server.get(), kEnterpriseDatabases);
     RETURN_IF_FAILED(stores.listing());
     const auto leadsThere = [&](const String& text) {
-      const auto registered = databaseConnection(text);
-      return registered && DataStoreUtil::AreConnPropsEqual(connection.get(), registered.get());
+      return isSameDatabase(connection.get(), databaseConnection(text).get());
     };
     for (RegisteredStore store; stores.next(store);) {
       const bool isPublishers = store.kind.CompareNoCase(L"serverOnly") != 0 || orServers;

@@ -95,7 +95,7 @@ bool isRegisteredDatabase(const wchar_t* text, IDiscoveryServerObjectAdmin* admi
     if (!isComplete) return false;
     const auto registered =
         databaseConnection(store.clientConnection.IsEmpty() ? store.connection : store.clientConnection);
-    if (registered && AreConnPropsEqual(connection.get(), registered.get())) return true;
+    if (isSameDatabase(connection.get(), registered.get())) return true;
   }
   return false;
 }
@@ -148,7 +148,7 @@ HRESULT SwizzlePldFile(const wchar_t* connectionFile, IDiscoveryServerObjectAdmi
   for (RegisteredStore store; stores.next(store);) {
     if (!store.isReplicated() || store.clientConnection.IsEmpty() || store.connection.IsEmpty()) continue;
     const auto registered = databaseConnection(store.clientConnection);
-    if (!registered || !AreConnPropsEqual(connection.get(), registered.get())) continue;
+    if (!isSameDatabase(connection.get(), registered.get())) continue;
     const auto servers = databaseConnection(store.connection);
     if (!servers) return S_FALSE;
     return query<IConnectionFileWriter>(factory)->Write(servers.get(), connectionFile, VARIANT_TRUE, 0);

@@ -1,10 +1,12 @@
 #include "src/server/registeredstores.h"
 
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/os/canonicalpath.h"
+#include "platform/text/variantvalue.h"
 #include "qiro/server/datastoreutil.h"
 
 namespace qiro {
@@ -83,8 +85,18 @@ HRESULT findReplicatedDatabase(IDiscoveryServerObjectAdmin* admin, IPropertySet*
   return findReplicated(admin, kEnterpriseDatabases, &RegisteredStore::connection,
                         &RegisteredStore::clientConnection, found, [&](const RegisteredStore& store) {
                           const auto registered = databaseConnection(store.clientConnection);
-                          return registered && DataStoreUtil::AreConnPropsEqual(connection, registered.get());
+                          return isSameDatabase(connection, registered.get());
                         });
+}
+
+bool isSameDatabase(IPropertySet* connection, IPropertySet* other) {
+  const auto withVersion = [](IPropertySet* given) {
+    const auto whole = cloneOf(ComPtr<IPropertySet>(given));
+    if (wordIn(given, L"VERSION").IsEmpty()) check(whole->SetProperty(L"VERSION", Variant(kDefaultVersion)));
+    return whole;
+  };
+  return connection && other &&
+         DataStoreUtil::AreConnPropsEqual(withVersion(connection).get(), withVersion(other).get());
 }
 
 ComPtr<IPropertySet> databaseConnection(const wchar_t* text) {

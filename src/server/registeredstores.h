@@ -2,7 +2,7 @@
 //
 // A path lies in a folder when it is written so (platform/os/canonicalpath.h): the folder may be on another machine. A
 // connection leads to a database when it names the same server, database, version and
-// user.
+// user. Who names no version means the default one.
 #pragma once
 
 #include "platform/geodatabase/name.h"
@@ -44,6 +44,8 @@ HRESULT findReplicatedFolder(IDiscoveryServerObjectAdmin* admin, std::wstring_vi
                              RegisteredStore& found);
 HRESULT findReplicatedDatabase(IDiscoveryServerObjectAdmin* admin, IPropertySet* connection,
                                RegisteredStore& found);
+
+bool isSameDatabase(IPropertySet* connection, IPropertySet* other);
 
 // The connection that a text describes; null when it describes none.
 ComPtr<IPropertySet> databaseConnection(const wchar_t* text);

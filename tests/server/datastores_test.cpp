@@ -85,6 +85,7 @@ TEST(DataStores, AreFoundByWhatLiesInThem) {
       {L"SERVER=DB;DATABASE=city;USER=anna;PASSWORD=other", "SERVER=inner;DATABASE=city;USER=gis", true},
       {L"SERVER=db2;DATABASE=city;USER=anna", "none", false},
       {L"SERVER=db;DATABASE=city;USER=anna;VERSION=x", "none", false},
+      {L"SERVER=db;DATABASE=city;USER=anna;VERSION=DEFAULT", "SERVER=inner;DATABASE=city;USER=gis", true},
   };
   for (const auto& [path, other, isRegistered] : cases) {
     EXPECT_EQ(swizzled(stores, path), other) << narrow(path);

@@ -9,12 +9,10 @@
 #pragma once
 
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/store/servergeodatabase.h"
 
 namespace qiro {
-
-// The one version that geodatabases on servers have. Connections may name it, or none.
-inline constexpr const wchar_t* kDefaultVersion = L"DEFAULT";
 
 // Throws for a kind of database, a login, a version or a historical marker that there is not, by its name.
 store::ServerLogin loginOf(IPropertySet& connection);
