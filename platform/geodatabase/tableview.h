@@ -31,7 +31,6 @@ struct TableView {
   // What is said of the shapes; what is left out is as in the table.
   std::optional<qiroGeometryType> type;
   std::optional<bool> hasZ, hasM;
-  ComPtr<IGeometry> extent;
   ComPtr<ISpatialReference> reference;  // of a table that does not know its own
 };
 

@@ -283,6 +283,22 @@ TEST_F(HostedInputOnServer, ShowsNoMoreThanTheLayer) {
   EXPECT_EQ(closed("bob"), E_FAIL);
 }
 
+// Definitions keep the extent of the rows that there were, and tools look for none outside.
+TEST_F(HostedInputOnServer, ReachesAsFarAsItsRows) {
+  makePlaces(3);
+  const ServerRequestScope scope(portal.request());
+  ComPtr<IRecordSet> records;
+  ComPtr<ITable> table;
+  ComPtr<IEnvelope> extent;
+  WKSEnvelope box;
+  ASSERT_OK(open(publish("Grown"))->GetRecordSet(nullptr, records.out()));
+  ASSERT_OK(records->get_Table(table.out()));
+  database.ask("INSERT INTO places VALUES (99, '', 0, 0, now(), '', 'SRID=4326;POINT ZM(150 0 0 0)')");
+  ASSERT_OK(query<IGeoDataset>(table)->get_Extent(extent.out()));
+  ASSERT_OK(extent->QueryWKSCoords(&box));
+  EXPECT_EQ(box.XMax, 150);
+}
+
 // Names may differ in the case of a letter alone, and texts may have any length.
 TEST_F(HostedInputOnServer, TellsFieldsApartOnEveryRoad) {
   database.ask(

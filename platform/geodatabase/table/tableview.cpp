@@ -103,7 +103,6 @@ class ViewStore final : public store::TableStore, public store::GrowingTable {
       places.push_back(i);
       shown.fields.push_back(std::move(field));
     }
-    if (const auto envelope = query<IEnvelope>(view.extent)) envelope->QueryWKSCoords(&extent_.emplace());
     places_ = std::make_shared<const std::vector<std::int32_t>>(std::move(places));
     info_ = std::make_shared<const TableInfo>(std::move(shown));
     where_ = bothConditions(store::conditionOver(*info_, view.condition), view.where);
@@ -129,7 +128,7 @@ class ViewStore final : public store::TableStore, public store::GrowingTable {
     for (const auto rows = read(shapes); rows->next();) ++count;
     return count;
   }
-  store::Box extent() override { return extent_ ? *extent_ : table_->store().extent(); }
+  store::Box extent() override { return table_->store().extent(); }
 
   // Its ids mean the rows of the table. Deletions are counted there alone: newer rows say nothing here.
   std::int64_t filling() override { return fillingOf(*table_); }
@@ -177,7 +176,6 @@ class ViewStore final : public store::TableStore, public store::GrowingTable {
   Places places_;
   std::shared_ptr<const TableInfo> info_;
   std::optional<store::ShapeColumn> fitted_;  // when shapes lose or get a z or m
-  std::optional<store::Box> extent_;
 };
 
 // Where a view lies: alone, so that nobody finds the table behind it or its neighbours.

@@ -32,17 +32,15 @@ void addShapes(IJSONObject& admin, ITable& table, TableView& view) {
   if (kind >= qiroGeometryPoint && kind <= qiroGeometryPolygon) view.type = kind;
   view.hasZ = isTrueIn(&admin, L"hasZ"), view.hasM = isTrueIn(&admin, L"hasM");
 
-  const auto extent = objectIn(&admin, L"extent");
-  if (!extent) return;
-  const auto converter = create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter);
-  if (FAILED(converter->ReadGeometry(extent.get(), view.extent.out())) || !view.extent)
-    refuse(L"Extent on layer definition for %s could not be converted to Brontil envelope.", name);
-  // A table that knows where it lies is not told otherwise.
+  // A table that knows where it lies is not told otherwise. How far its rows reach it always knows better: the
+  // extent in a definition may be older than they are, and tools look for none outside.
   ComPtr<ISpatialReference> own;
   if (const auto data = query<IGeoDataset>(&table)) check(data->get_SpatialReference(own.out()));
-  if (own) return;
+  const auto extent = objectIn(&admin, L"extent");
+  if (own || !extent) return;
   const auto reference = objectIn(extent.get(), L"spatialReference");
   if (!reference) refuse(L"Spatial reference missing on layer definition for %s.", name);
+  const auto converter = create<IJSONGeometryConverter>(CLSID_JSONGeometryConverter);
   if (FAILED(converter->ReadSpatialReference(reference.get(), view.reference.out())) || !view.reference)
     refuse(L"Spatial reference on layer definition for %s could not be converted to Brontil SR.", name);
 }
