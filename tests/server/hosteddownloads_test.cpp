@@ -32,7 +32,7 @@ class HostedDownloads : public ::testing::Test {
   // The values of all rows, or why there are none.
   std::string read(const std::vector<LoopbackAnswer>& answers, const std::string& moreFields = "") {
     const std::string path = "/rest/services/N" + std::to_string(++layers) + "/FeatureServer/0";
-    service.answer(path, {.body = R"({"name":"N","maxRecordCount":3,"objectIdField":"id","fields":[)"
+    service.answer(path, {.body = R"({"name":"St. Mary","maxRecordCount":3,"objectIdField":"id","fields":[)"
                                   R"({"name":"id","type":"qiroFieldTypeOID"},)"
                                   R"({"name":"n","type":"qiroFieldTypeString"})" +
                                   moreFields + "]}"});

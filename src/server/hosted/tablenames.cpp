@@ -37,7 +37,7 @@ String validName(IWorkspace* workspace, IFieldChecker& rules, String name) {
   rules.putref_ValidateWorkspace(workspace);
   rules.ValidateTableName(name, fixed.out(), &error);
   if (!fixed.IsEmpty()) return fixed.c_str();
-  for (const wchar_t sign : {L'[', L']', L' ', L'-'}) name.Replace(sign, L'_');
+  for (const wchar_t sign : {L'[', L']', L' ', L'-', L'.'}) name.Replace(sign, L'_');
   return name;
 }
 
