@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "platform/com/answer.h"
@@ -119,11 +120,16 @@ class ShapeReader {
   const bool hasM_;
 };
 
+// JSON has no endless numbers: a box with such a side would come back as an empty one.
+double finite(double side) {
+  constexpr double farthest = std::numeric_limits<double>::max();
+  return std::clamp(side, -farthest, farthest);
+}
 void writeEnvelope(const WKSEnvelope& box, IJSONObject& json) {
-  check(json.AddDouble(L"xmin", box.XMin));
-  check(json.AddDouble(L"ymin", box.YMin));
-  check(json.AddDouble(L"xmax", box.XMax));
-  check(json.AddDouble(L"ymax", box.YMax));
+  check(json.AddDouble(L"xmin", finite(box.XMin)));
+  check(json.AddDouble(L"ymin", finite(box.YMin)));
+  check(json.AddDouble(L"xmax", finite(box.XMax)));
+  check(json.AddDouble(L"ymax", finite(box.YMax)));
 }
 
 ComPtr<IGeometry> readEnvelope(IJSONObject& json) {

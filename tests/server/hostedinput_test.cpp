@@ -156,7 +156,7 @@ class HostedInputOnServer : public ::testing::Test {
 TEST_F(HostedInputOnServer, GivesTheSameRowsOnEveryRoad) {
   makePlaces(5001);
   const auto box = create<IEnvelope>(CLSID_Envelope);
-  box->PutCoords(0, 0, 15, 0.5);
+  box->PutCoords(-INFINITY, 0, 15, 0.5);  // as a layer has it with a place that could not be projected
   query<IGeometry>(box)->putref_SpatialReference(spatialReferenceOf(4326).get());
   const auto area = create<ISpatialFilter>(CLSID_SpatialFilter);
   area->put_WhereClause(L"\"order\" < 50 OR height IS NULL");
