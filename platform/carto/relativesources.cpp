@@ -27,7 +27,8 @@ void repointSource(IDataLayer* layer, const std::filesystem::path& folder) {
   if (before == folder) return;
   layer->get_DataSourceName(name.out());
   if (const auto dataset = query<IDatasetName>(name)) dataset->get_WorkspaceName(workspace.out());
-  if (!workspace || FAILED(workspace->get_PathName(path.out()))) return;
+  // What was found already may lie beside another folder than the file's own: in a package that is the package's.
+  if (!workspace || FAILED(workspace->get_PathName(path.out())) || FileExists(path.view())) return;
   const auto way = toSystemPath(path.view()).lexically_relative(before);
   const auto moved = (folder / way).lexically_normal();
   if (way.empty() || !FileExists(textOf(moved))) return;

@@ -6,12 +6,14 @@
 #include <fstream>
 
 #include "framework/messages/runningmessages.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/begunfolder.h"
+#include "platform/text/told.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/foldercopies.h"
 #include "tests/consolidation/packing.h"
@@ -196,6 +198,11 @@ TEST_F(FolderPackages, LayersShowThePackagedData) {
     ASSERT_OK(layer->putref_FeatureClass(wells.get()));
     ASSERT_OK(query<ILayer>(layer)->put_Name(L"Wells"));
     ASSERT_OK(layers->SaveLayerFile(query<ILayer>(layer).get(), (town / "maps/wells.lyr").wstring().c_str()));
+    const auto heights = create<IRasterLayer>(CLSID_RasterLayer);  // of the folder above its file
+    fs::copy(sampleData("elevation.tif"), town / "heights.tif");
+    ASSERT_OK(heights->CreateFromFilePath((town / "heights.tif").wstring().c_str()));
+    ASSERT_OK(
+        layers->SaveLayerFile(query<ILayer>(heights).get(), (town / "maps/heights.lyr").wstring().c_str()));
   }
   write("town/broken.lyr", "no layer");
   ASSERT_OK(packTown(package));
@@ -207,6 +214,8 @@ TEST_F(FolderPackages, LayersShowThePackagedData) {
   ASSERT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(wells.out()));
   ASSERT_TRUE(wells);
   EXPECT_EQ(count(query<ITable>(wells).get()), 4);
+  ASSERT_OK(layers->OpenLayerFile((package / "maps/heights.lyr").wstring().c_str(), layer.out()));
+  EXPECT_TRUE(told(layer, &ILayer::get_Valid));
   EXPECT_FALSE(holds(town.string()));
 }
 
