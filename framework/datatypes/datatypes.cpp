@@ -144,8 +144,10 @@ const std::vector<TypeEntry>& allTypes() {
       {{L"GPFeatureRecordSetLayer", L"Feature Set", CLSID_GPFeatureRecordSetLayer, {}},
        L"GPFeatureLayer DEFeatureClass DEShapefile",
        {IGPRecordSetType::iid}},
-      {{L"GPRasterData", L"Raster Data", CLSID_GPRasterData, {}}, L"", {IGPRasterTransportType::iid}},
-      {{L"GPDataFile", L"Data File", CLSID_GPDataFile, {}}, L"", {IGPDataFileType::iid}},
+      {{L"GPRasterData", L"Raster Data", CLSID_GPRasterData, {}},
+       L"DERasterDataset GPRasterLayer",
+       {IGPRasterTransportType::iid}},
+      {{L"GPDataFile", L"Data File", CLSID_GPDataFile, {}}, L"DEFile", {IGPDataFileType::iid}},
 
       {{L"DEWorkspace", L"Workspace", CLSID_DEWorkspace, {}}, L"DEFolder"},
       {{L"DEFolder", L"Folder", CLSID_DEFolder, {}}, L""},

@@ -67,13 +67,6 @@ ComPtr<IGPDataType> memberTypeOf(IUnknown* listOrType) {
   return member;
 }
 
-// The local type for a service's files; null for what needs none.
-ComPtr<IGPDataType> localTypeFor(IGPDataType* type) {
-  if (query<IGPRasterTransportType>(type)) return create<IGPDataType>(CLSID_DERasterDatasetType);
-  if (query<IGPDataFileType>(type)) return create<IGPDataType>(CLSID_DEFileType);
-  return nullptr;
-}
-
 using LoadRecords = HRESULT (*)(IGPValue* value, IGPEnvironmentManager* environments, BString& owner,
                                 IGPValue** result);
 HRESULT loadRows(IGPValue* value, IGPEnvironmentManager* environments, BString&, IGPValue** result) {

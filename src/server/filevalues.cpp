@@ -99,6 +99,12 @@ String receiveRaster(IGDSData& data, const FileSystemPath& target) {
 
 }  // namespace
 
+ComPtr<IGPDataType> localTypeFor(IGPDataType* type) {
+  if (query<IGPRasterTransportType>(type)) return create<IGPDataType>(CLSID_DERasterDatasetType);
+  if (query<IGPDataFileType>(type)) return create<IGPDataType>(CLSID_DEFileType);
+  return nullptr;
+}
+
 String plainFileName(const String& name, const wchar_t* otherwise) {
   const std::size_t start = name.view().find_last_of(L"/\\") + 1;
   const String file(name.view().substr(start));

@@ -236,11 +236,11 @@ class Input {
     return made;
   }
 
-  // Record sets read the rows that their text names; a variant may hold anything.
+  // Record sets and files that travel are read by what their text names; a variant may hold anything.
   static bool takesData(IGPDataType* type) {
     return std::ranges::any_of(choicesOf(type), [](const auto& one) {
       return namesData(one.get()) || query<IGPRecordSetType>(one) || query<IGPGSXGeoDataType>(one) ||
-             query<IGPRasterDataType>(one) || dataTypeName(one.get()) == kVariant;
+             query<IGPRasterDataType>(one) || localTypeFor(one.get()) || dataTypeName(one.get()) == kVariant;
     });
   }
 

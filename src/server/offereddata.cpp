@@ -164,9 +164,11 @@ ComPtr<IGPValue> OfferedData::found(const String& text, IGPDataType* type) const
     return nullptr;
   value.reset();
   const KeptError quiet;
+  const auto local = localTypeFor(type);
   if (!query<IGPRecordSetType>(type))
-    return SUCCEEDED(utilities->MakeDataElement(path, type, element.out())) ? query<IGPValue>(element)
-                                                                            : nullptr;
+    return SUCCEEDED(utilities->MakeDataElement(path, local ? local.get() : type, element.out()))
+               ? query<IGPValue>(element)
+               : nullptr;
   ComPtr<ITable> table;
   if (FAILED(utilities->MakeDataElement(path, nullptr, element.out())) ||
       FAILED(utilities->DecodeTableView(query<IGPValue>(element).get(), table.out(), nullptr)))

@@ -9,6 +9,9 @@
 
 namespace qiro {
 
+// The local type for a service's files; null for what needs none.
+ComPtr<IGPDataType> localTypeFor(IGPDataType* type);
+
 // What the other side calls a file or its format: only a name, never a way to another folder.
 String plainFileName(const String& name, const wchar_t* otherwise);
 String plainExtension(const String& extension);  // letters and digits; throws for others

@@ -12,6 +12,7 @@
 #include "qiro/server/drawing.h"
 #include "qiro/server/toolvalues.h"
 #include "qiro/support/library.h"
+#include "src/server/receivedfiles.h"
 #include "src/server/recordvalue.h"
 #include "src/server/servicecontext.h"
 #include "src/server/valuelists.h"
@@ -69,6 +70,20 @@ ComPtr<IGPValue> plainValue(IGPValue* value) {
   return nullptr;
 }
 
+// What a tool has made may also be named in a value of the kind that travels: the data that its path names, or itself
+// with the bytes that it has. Null for other values, and for addresses.
+ComPtr<IGPValue> namedData(IGPValue* value) {
+  ComPtr<IGPDataType> type;
+  ComPtr<IGPValue> data;
+  const String path = textOf(value);
+  if (value) value->get_DataType(type.out());
+  const auto local = localTypeFor(type.get());
+  if (!local || isAddress(path)) return nullptr;
+  if (path.IsEmpty() && isFilled(value)) return ComPtr<IGPValue>(value);
+  check(local->CreateValue(path, data.out()));
+  return data;
+}
+
 // Without the place where they lie. `filled`: an output that must have some; null for others.
 ComPtr<IGPValue> returnRows(const ComPtr<IGPValue>& rows, IGPParameter* filled) {
   const auto travelling = withoutPath(rows.get());
@@ -117,6 +132,10 @@ HRESULT GetReturnValue(IGPTool* tool, IGPParameter* parameter, IGPValue* value,
     if (!rows && query<IGPRecordSet>(value))
       rows = isFilled(value) ? ComPtr<IGPValue>(value) : resolvedValue(value, currentEnvironments().get());
     if (rows) return returnRows(rows, isOutput && loadData ? parameter : nullptr).copyTo(result);
+    if (const auto data = namedData(value))
+      return data.get() == value ? data.copyTo(result)
+                                 : GetReturnValue(tool, parameter, data.get(), direction, loadData, options,
+                                                  maxRecords, group, result);
     if (query<IDERasterDataset>(value) || (isOutput && query<IGPRasterLayer>(value)))
       return DataElementToRasterData(tool, parameter, value, loadData, options, group, result);
     if (query<IDEFile>(value)) return DataElementToDataFile(value, loadData, result);

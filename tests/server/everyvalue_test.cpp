@@ -64,6 +64,7 @@ struct Case {
   const wchar_t* type;
   std::wstring text;
   const wchar_t* arrives = nullptr;  // the type of the answer, if it is another
+  const wchar_t* client = nullptr;   // the type that the client has for it, if it is another
 };
 
 // What clients get: text for text, and data with the same content.
@@ -76,15 +77,16 @@ class EveryValue : public ServiceTest {
   }
 
   // The client's value, sent to the host, through the tool, and back.
-  ComPtr<IGPValue> throughService(const std::wstring& type, IGPValue* local, qiroGDSTransportType transport) {
+  ComPtr<IGPValue> throughService(const std::wstring& type, IGPValue* local, qiroGDSTransportType transport,
+                                  std::wstring client = L"") {
     BString scratch(folder.file(L"client").c_str());
     const auto values = create<IGPValues>(CLSID_GPValues);
     const auto options = make<Options>();
     ComPtr<IGPValue> sending, answer, arrived;
     ComPtr<IGPValues> results;
     ComPtr<ILayerDrawingDescription> drawing;
-    EXPECT_OK(GPServerUtil::ConvertInputValue(dataTypeByName(type.c_str()).get(), local, nullptr, scratch,
-                                              sending.out()));
+    EXPECT_OK(GPServerUtil::ConvertInputValue(dataTypeByName((client.empty() ? type : client).c_str()).get(),
+                                              local, nullptr, scratch, sending.out()));
     values->Add(sending ? sending.get() : local);
     EXPECT_FALSE(namesOwnFolder(sending ? sending.get() : local)) << "the service learns where the data lies";
     options->transport = transport;
@@ -166,17 +168,20 @@ TEST_F(EveryValue, ArrivesAsItWasSent) {
       {L"GPRasterLayer", raster, L"DERasterDataset"},
       {L"DERasterDataset", raster},
       {L"DEFile", file},
+      {L"GPRasterData", raster, L"DERasterDataset", L"DERasterDataset"},
+      {L"GPDataFile", file, L"DEFile", L"DEFile"},
   };
   for (const Case& given : cases) {
-    const auto type = dataTypeByName(given.type);
-    const auto local = localValue(given.text, type.get());
+    const std::wstring client = given.client ? given.client : given.type;
+    const auto local = localValue(given.text, dataTypeByName(client.c_str()).get());
     const std::wstring listType = L"GPMultiValue(" + std::wstring(given.type) + L")";
+    const std::wstring clientList = L"GPMultiValue(" + client + L")";
     ComPtr<IGPValue> list;
-    dataTypeByName(listType.c_str())->CreateValue(L"", list.out());
+    dataTypeByName(clientList.c_str())->CreateValue(L"", list.out());
     for (int i = 0; i < 2; ++i) query<IGPMultiValue>(list)->AddValue(local.get());
     for (const auto transport : {qiroGDSTransportTypeEmbedded, qiroGDSTransportTypeUrl}) {
       SCOPED_TRACE(toUtf8(given.type) + (transport == qiroGDSTransportTypeUrl ? " by URL" : " embedded"));
-      const auto one = throughService(given.type, local.get(), transport);
+      const auto one = throughService(given.type, local.get(), transport, client);
       ASSERT_TRUE(one);
       EXPECT_EQ(contentOf(one.get()), contentOf(local.get()));
       if (transport == qiroGDSTransportTypeEmbedded) {
@@ -184,7 +189,7 @@ TEST_F(EveryValue, ArrivesAsItWasSent) {
         one->get_DataType(arrived.out());
         EXPECT_EQ(dataTypeName(arrived.get()), String(given.arrives ? given.arrives : given.type));
       }
-      const auto many = query<IGPMultiValue>(throughService(listType, list.get(), transport));
+      const auto many = query<IGPMultiValue>(throughService(listType, list.get(), transport, clientList));
       std::int32_t count = 0;
       ASSERT_TRUE(many);
       many->get_Count(&count);
