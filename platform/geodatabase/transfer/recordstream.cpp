@@ -9,11 +9,13 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/keptids.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geometry/wkb.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
+#include "platform/text/errortext.h"
 #include "platform/text/objectstream.h"
 
 namespace qiro {
@@ -38,27 +40,46 @@ std::vector<Column> columnsOf(IFields& fields) {
   return columns;
 }
 
-void saveShape(IStream& stream, const Variant& value) {
-  const Shape* const shape = value.isObject() ? shapeOf(query<IGeometry>(value.object()).get()) : nullptr;
-  if (!shape) return check(KelStreamWrite(&stream, noShape));
+// Curves and places that are no numbers can only be copied: they go as they are stored.
+std::string storedShape(IRow& row, std::int32_t field) {
+  const auto own = query<RowObject>(&row);
+  if (!own || own->layout().output) return {};
+  return std::string(store::readShapeBlob(own->cell(field).data).wkb);
+}
+
+void saveShape(IStream& stream, IRow& row, std::int32_t field) {
+  Variant value;
   std::string bytes;
-  appendWkb(*shape, bytes);
+  if (const HRESULT hr = row.get_Value(field, value.out()); FAILED(hr)) {
+    bytes = storedShape(row, field);
+    if (!store::isWholeWkb(bytes)) throw hr;
+    takeErrorText();
+  } else {
+    const Shape* const shape = value.isObject() ? shapeOf(query<IGeometry>(value.object()).get()) : nullptr;
+    if (!shape) return check(KelStreamWrite(&stream, noShape));
+    appendWkb(*shape, bytes);
+  }
   check(KelStreamWrite(&stream, static_cast<std::uint32_t>(bytes.size())));
   check(KelStreamWrite(&stream, bytes.data(), static_cast<ULONG>(bytes.size())));
 }
 
-Variant loadShape(IStream& stream, ISpatialReference* reference) {
+void loadShape(IStream& stream, RowObject& row, std::int32_t field, ISpatialReference* reference) {
   std::uint32_t size = 0;
   ULARGE_INTEGER left = 0;
   check(KelStreamRead(&stream, &size));
-  if (size == noShape) return Variant::null();
+  if (size == noShape) return check(row.put_RawValue(field, Variant::null()));
   check(bytesLeft(&stream, &left));
   if (size > left) throw STG_E_READFAULT;
   std::string bytes(size, '\0');
   Shape shape;
   check(KelStreamRead(&stream, bytes.data(), size));
-  if (!readWkb(bytes, shape)) throw STG_E_READFAULT;
-  return Variant(makeGeometry(std::move(shape), reference).get());
+  if (readWkb(bytes, shape))
+    return check(row.put_RawValue(field, Variant(makeGeometry(std::move(shape), reference).get())));
+  if (!store::isWholeWkb(bytes)) throw STG_E_READFAULT;
+  std::string blob;
+  const store::Box box = store::boxOfWkb(bytes);
+  store::appendShapeHeader(blob, row.layout().info->shapeReference, box, !box.IsEmpty());
+  row.setCell(field, store::Cell::bytes(blob += bytes));
 }
 
 void saveDate(IStream& stream, IRow& row, std::int32_t field, const Variant& date) {
@@ -85,10 +106,12 @@ void saveRecords(IStream& stream, IFields& fields, ICursor& rows) {
     check(KelStreamWrite(&stream, std::uint8_t{1}));
     for (std::size_t i = 0; i < columns.size(); ++i) {
       Variant value;
+      if (columns[i].type == qiroFieldTypeGeometry) {
+        saveShape(stream, *row, static_cast<std::int32_t>(i));
+        continue;
+      }
       check(row->get_Value(static_cast<std::int32_t>(i), value.out()));
-      if (columns[i].type == qiroFieldTypeGeometry)
-        saveShape(stream, value);
-      else if (columns[i].type == qiroFieldTypeDate)
+      if (columns[i].type == qiroFieldTypeDate)
         saveDate(stream, *row, static_cast<std::int32_t>(i), value);
       else
         check(Write(&stream, value));
@@ -117,10 +140,11 @@ void loadRecords(IStream& stream, RecordTarget& target) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const auto at = static_cast<std::int32_t>(i);
       Variant value;
-      if (columns[i].type == qiroFieldTypeGeometry)
-        value = loadShape(stream, columns[i].reference.get());
-      else
-        check(Read(&stream, value.out()));
+      if (columns[i].type == qiroFieldTypeGeometry) {
+        loadShape(stream, *direct, at, columns[i].reference.get());
+        continue;
+      }
+      check(Read(&stream, value.out()));
       if (columns[i].type == qiroFieldTypeOID)
         check(direct->put_ObjectID(value.integer()));
       else if (columns[i].type == qiroFieldTypeDate)

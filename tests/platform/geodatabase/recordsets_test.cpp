@@ -1,6 +1,7 @@
 // Record sets that travel: through streams and documents, and as copies.
 #include "platform/geodatabase/recordset.h"
 
+#include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/transfer/copiedrows.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/storedform.h"
@@ -116,6 +117,21 @@ TEST_F(RecordSets, KeepMoments) {
     copyRows(*arrived, *target, {});
     EXPECT_EQ(ask("SELECT at FROM arrived ORDER BY id"), cells);
   }
+}
+
+// As a failed projection leaves them: one such feature in a thousand is no reason to send none.
+TEST_F(RecordSets, KeepPlacesThatAreNoNumbers) {
+  const auto points = createPoints(L"points", 3);
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"UPDATE points SET Shape = x'47500001E61000000101000000000000000000F07F000000000000F07F' WHERE NUM = 1"));
+  const auto arrived = query<IRecordSet>(fromStoredForm(storedForm(recordsOf(points.get(), nullptr).get())));
+  ComPtr<ITable> rows;
+  ASSERT_TRUE(arrived);
+  ASSERT_OK(arrived->get_Table(rows.out()));
+  copyTable(*rows, L"copy", *workspace);
+  EXPECT_EQ(ask("SELECT count(*) FROM points JOIN copy USING (NUM) "
+                "WHERE substr(hex(copy.Shape), -42) = substr(hex(points.Shape), -42)"),
+            "3");
 }
 
 // Other programs call fields as they like, and a tool counts by these names.
