@@ -2,6 +2,7 @@
 #include "platform/com/classid.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
+#include "platform/text/told.h"
 #include "qiro/server/clientvalues.h"
 #include "qiro/server/drawing.h"
 #include "qiro/server/toolvalues.h"
@@ -39,10 +40,10 @@ void useListControl(IGPParameterEdit& parameter) {
   parameter.put_ControlCLSID(makeUid(CLSID_MdListCtrl).get());
 }
 
-bool isValid(IGPDataType& type, IGPValue* value) {
+bool isValid(IGPDataType& type, IGPDomain* domain, IGPValue* value) {
   ComPtr<IGPMessage> message;
   VARIANT_BOOL error = VARIANT_FALSE;
-  if (FAILED(type.ValidateValue(value, nullptr, message.out()))) return false;
+  if (FAILED(type.ValidateValue(value, domain, message.out()))) return false;
   return !message || (SUCCEEDED(message->IsError(&error)) && !error);
 }
 
@@ -176,9 +177,11 @@ HRESULT SetParameterValue(IGPParameterEdit* parameter, qiroGPParameterDirection 
     }
     check(parameter->putref_DataType(type.get()));
     if (list && choices) useListControl(*parameter);
+    const auto domain = told(query<IGPParameter>(parameter), &IGPParameter::get_Domain);
     auto candidate = cloneOf(working);
-    if (candidate && !isValid(*type, candidate.get())) candidate->Empty();
-    if (!candidate || !isValid(*type, candidate.get())) check(type->CreateValue(L"", candidate.out()));
+    if (candidate && !isValid(*type, domain.get(), candidate.get())) candidate->Empty();
+    if (!candidate || !isValid(*type, domain.get(), candidate.get()))
+      check(type->CreateValue(L"", candidate.out()));
     return parameter->putref_Value(candidate.get());
   });
 }

@@ -285,6 +285,22 @@ TEST_F(RoundTrip, ParametersAreDescribedAndMadeAgain) {
   }
 }
 
+// A default that is none of the choices would have to be taken away before the tool runs.
+TEST_F(RoundTrip, ParametersBeginWithAValueThatTheyTake) {
+  const auto choices = create<IStringArray>(CLSID_StrArray);
+  for (const wchar_t* const choice : {L"small", L"large"}) choices->Add(choice);
+  for (const std::wstring given : {L"large", L"huge"}) {
+    const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
+    const auto value = test::valueOf(L"GPString", given.c_str());
+    ComPtr<IGPValue> held;
+    ASSERT_OK(GPServerUtil::SetParameterDomain(parameter.get(), value.get(), choices.get()));
+    ASSERT_OK(GPServerUtil::SetParameterValue(parameter.get(), qiroGPParameterDirectionInput, value.get(),
+                                              choices.get()));
+    query<IGPParameter>(parameter)->get_Value(held.out());
+    EXPECT_EQ(test::textOf(held), given == L"large" ? L"large" : L"");
+  }
+}
+
 TEST_F(RoundTrip, PutsRowsIntoTheScratchGeodatabaseWhateverTheWorkspaceIs) {
   createPoints(L"wells", 3);
   ComPtr<IGPValue> sent;
