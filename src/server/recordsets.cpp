@@ -70,7 +70,7 @@ void densifyRows(IRecordSet& records, std::int32_t shapeIndex) {
 }
 
 HRESULT process(IGPValue* value, VARIANT_BOOL densify, ISpatialReference* reference) {
-  const auto records = query<IGPFeatureRecordSetLayer>(value) ? query<IGPRecordSet>(value) : nullptr;
+  const auto records = query<IGPRecordSet>(value);  // also those of tables may have shapes
   const auto remote = query<IGPRecordSetRemoteSource>(value);
   VARIANT_BOOL isRemote = VARIANT_FALSE;
   if (remote) RETURN_IF_FAILED(remote->get_IsRemote(&isRemote));

@@ -77,6 +77,17 @@ TEST_F(ServiceValues, HaveRowsOfTheirOwnThatAreProjected) {
   query<IPoint>(place)->QueryCoords(&x, &y);
   EXPECT_NEAR(x, 333958.47, 0.01);  // as gdaltransform has it
   EXPECT_NEAR(y, 334111.17, 0.01);
+
+  // Tools may call their features rows.
+  const auto results = create<IGPValues>(CLSID_GPValues);
+  const auto plain = create<IGPRecordSet>(CLSID_GPRecordSet);
+  ComPtr<IRecordSet> records;
+  ComPtr<ISpatialReference> reference;
+  recordsAt(L"points")->get_RecordSet(records.out());
+  plain->putref_RecordSet(records.get()), results->Add(query<IGPValue>(plain).get());
+  ASSERT_OK(GPServerUtil::ProcessRecordSets(results.get(), VARIANT_FALSE, mercator.get()));
+  query<IGeoDataset>(rowsOf(plain))->get_SpatialReference(reference.out());
+  EXPECT_TRUE(isSameSystem(reference.get(), mercator.get()));
 }
 
 TEST_F(ServiceValues, LinesGetMoreVerticesAndPointsStay) {
