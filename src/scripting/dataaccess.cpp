@@ -141,9 +141,9 @@ HRESULT GpScriptBase::Describe(VARIANT* data, VARIANT* dataType, IGpDescribeData
   }
   if (!isGiven && onlyNamesData(value.get())) {
     ComPtr<IDataElement> whole;
-    const auto name = told(query<IDataElement>(value), &IDataElement::get_Name);
-    RETURN_IF_FAILED(work<PipeOperation::makeDataElement>(textOf(value.get()).c_str(), whole.out()));
-    RETURN_IF_FAILED(whole->put_Name(name));  // short, as scripts use it for the next output
+    const String path = textOf(value.get());
+    RETURN_IF_FAILED(work<PipeOperation::makeDataElement>(path.c_str(), whole.out()));
+    RETURN_IF_FAILED(whole->put_CatalogPath(path));  // short, as scripts use it for the next output
     value = query<IGPValue>(whole);
   }
   const auto made = make<GpDescribeData>(value.get());

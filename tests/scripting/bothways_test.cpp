@@ -516,6 +516,17 @@ class BothWaysOnServer : public BothWays {
   test::Kind kind() const override { return test::Kind::server; }
 };
 
+// The server says "city.gis.copy", and scripts name the next output by what they have written.
+TEST_F(BothWaysOnServer, ResultsAreCalledAsTheyWereWritten) {
+  createPoints(L"points", 1);
+  const std::string told = run([&](Session& s) {
+    s.put(L"OverwriteOutput", Variant(true));
+    const Variant copied = s.call(L"CopyFeatures_sample", {path(L"points").c_str(), path(L"copy").c_str()});
+    s.get(s.call(L"Describe", {copied}), L"BaseName");
+  });
+  EXPECT_HAS(told, ".BaseName = 8:copy\n");
+}
+
 // A server may refuse a row as late as in the end of the transaction.
 TEST_F(BothWaysOnServer, TheEndOfACursorTellsOfRowsThatWereNotKept) {
   createPoints(L"points", 1);
