@@ -43,9 +43,8 @@ bool isCancelled(ITrackCancel* cancel) {
 }
 
 // By its name the script means what it has selected, or data where it works: its caller may have others of that name.
-ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, IGPDataType* type) {
+ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, const String& name, IGPDataType* type) {
   const auto element = query<IDataElement>(value);
-  const String name = textOf(value.get());
   ComPtr<IGPValue> selected;
   if (!element) return value;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -99,9 +98,10 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
       check(asked->get_DataType(type.out()));
       if (type->CreateValue(text, value.out()) != S_OK || !value)
         throw Failure{E_INVALIDARG, L"'" + String(text.c_str()).str() + L"' is no value for the parameter."};
-      if (!changeMembers(value.get(),
-                         [](const ValuePart& part) { return asMeantHere(part.value, part.type.get()); }))
-        value = asMeantHere(value, type.get());
+      if (!changeMembers(value.get(), [](const ValuePart& part) {
+            return asMeantHere(part.value, textOf(part.value.get()), part.type.get());
+          }))
+        value = asMeantHere(value, text.c_str(), type.get());
       return GPFunctionBase::PackGPValue(value.get(), asked.get());
     }
     return words == ask::kSetValue ? GPFunctionBase::PackGPValue(given, asked.get()) : E_NOTIMPL;

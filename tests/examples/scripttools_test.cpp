@@ -163,7 +163,10 @@ tools = [{"name": "Away", "parameters": [
     {"name": "cities", "type": "GPMultiValue(DEFeatureClass)", "direction": "Output", "need": "Derived"}]},
   {"name": "Selected", "parameters": [
     {"name": "own", "type": "DEWorkspace"},
-    {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]}]
+    {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
+  {"name": "Short", "parameters": [
+    {"name": "folder", "type": "DEFolder"},
+    {"name": "cities", "type": "GPFeatureLayer", "direction": "Output", "need": "Derived"}]}]
 def Away():
     tovask.env.workspace = tovask.GetParameterAsText(0)
     tovask.SetParameterAsText(1, "cities")
@@ -172,6 +175,10 @@ def Selected():
     Away()
     tovask.SelectByLocation_sample("cities", "WITHIN", "countries")
     tovask.SetParameterAsText(1, "cities")
+def Short():
+    made = tovask.GetParameterAsText(0) + "/made"
+    tovask.CopyFeatures_sample("cities", made + ".shp")
+    tovask.SetParameterAsText(1, made)
 )py");
   ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"away.pyt").c_str()));
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
@@ -179,6 +186,8 @@ def Selected():
   EXPECT_EQ(run(L"Away", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"List", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"Selected", {workspace}), "cities") << told;
+  // As the script says it: others name their next output so.
+  EXPECT_EQ(run(L"Short", {folder.path().wstring().c_str()}), folder.path().string() + "/made") << told;
 }
 
 TEST_F(ScriptTools, ShareWorkWithProcessesThatTheyFork) {
