@@ -15,6 +15,7 @@
 #include "platform/objects/persistent.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/documentcopies.h"
+#include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/layerkindtests.h"
 #include "tests/consolidation/packing.h"
 #include "tests/consolidation/registered.h"
@@ -462,6 +463,19 @@ TEST(Renderers, FollowTheNamesOfFieldsInAllTheirParts) {
   EXPECT_EQ(narrow(field.view()), "KIND");
   EXPECT_EQ(narrow(second.view()), "LANES");
   EXPECT_EQ(narrow(expression.view()), "[KIND] & \" [gis.roads.KIND]\"");
+
+  // Fields of two joined tables, of which one gets the name that the other had.
+  consolidation::PackageRun run;
+  ASSERT_OK(breaks->put_SecondField(L"a.POP"));
+  consolidation::fixRenderer(run, query<IFeatureRenderer>(breaks).get(),
+                             {[](const String& name) -> std::optional<consolidation::FieldName> {
+                               if (name == L"a.POP") return consolidation::FieldName{L"b", L"POP"};
+                               if (name == L"b.POP") return consolidation::FieldName{L"c", L"POP"};
+                               return {};
+                             }},
+                             nullptr, nullptr, nullptr);
+  ASSERT_OK(breaks->get_SecondField(second.out()));
+  EXPECT_EQ(narrow(second.view()), "b.POP");
 }
 
 }  // namespace

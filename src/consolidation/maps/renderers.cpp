@@ -27,6 +27,10 @@ void fix(const FieldFinder& find, Facet& facet, HRESULT (Facet::*get)(BSTR*),
 }
 
 void fixFields(IFeatureRenderer* renderer, const FieldFinder& find) {
+  // Class breaks have it as their second field, too. Its new name may be the old one of another field.
+  BString normalization;
+  const auto part = query<INormalizationField>(renderer);
+  if (part) part->get_NormalizationField(normalization.out());
   if (const auto values = query<IUniqueValueFields>(renderer)) {
     std::int32_t count = 0;
     check(values->get_FieldCount(&count));
@@ -47,9 +51,9 @@ void fixFields(IFeatureRenderer* renderer, const FieldFinder& find) {
     fix(find, *rotation, &IRotationField::get_Field, &IRotationField::put_Field);
   if (const auto size = query<ISizeField>(renderer))
     fix(find, *size, &ISizeField::get_Field, &ISizeField::put_Field);
-  if (const auto part = query<INormalizationField>(renderer))
-    fix(find, *part, &INormalizationField::get_NormalizationField,
-        &INormalizationField::put_NormalizationField);
+  fix(
+      find, [&](BSTR* name) { return answerText(normalization.view(), name); },
+      [&](const wchar_t* name) { return part->put_NormalizationField(name); });
 }
 
 // The layer's data comes along. One that a package of schemas refuses on the map is welcome here: the
