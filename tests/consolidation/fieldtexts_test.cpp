@@ -150,6 +150,8 @@ TEST(Conditions, FollowTheNamesOfFields) {
       {L"other  >  1", L"other  >  1"},
       {L"[old name] = 5", L"\"OLD_NAME\" = 5"},
       {L"Show([old name], \"[TYPE]\", [x])", L"Show([OLD_NAME], \"[TYPE]\", [x])"},  // no condition
+      {L"int(!old name!) if !x! != 1 else '!TYPE!' + !TYPE!",
+       L"int(!OLD_NAME!) if !x! != 1 else '!TYPE!' + !roads.TYPE!"},
   };
   for (const auto& each : cases)
     EXPECT_EQ(narrow(textWithNewNames(each.text, find).view()), narrow(each.changed));

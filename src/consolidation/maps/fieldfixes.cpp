@@ -12,13 +12,15 @@
 namespace qiro::consolidation {
 namespace {
 
-// [NAME] and [lots.NAME], apart from texts in quotes.
+// [NAME] and [lots.NAME], or !NAME! as calculations in Python have it, apart from texts in quotes.
 String withNewNamesInBrackets(const String& text, const FieldFinder& find) {
   std::wstring result;
   wchar_t quote = 0;
   for (std::size_t i = 0; i < text.view().size(); ++i) {
     const wchar_t c = text.view()[i];
-    const std::size_t end = quote || c != L'[' ? std::wstring_view::npos : text.view().find(L']', i);
+    const bool isOpen = !quote && (c == L'[' || c == L'!');
+    const std::size_t end =
+        isOpen ? text.view().find(c == L'[' ? L']' : L'!', i + 1) : std::wstring_view::npos;
     if (c == quote)
       quote = 0;
     else if (!quote && (c == L'"' || c == L'\''))
@@ -29,7 +31,9 @@ String withNewNamesInBrackets(const String& text, const FieldFinder& find) {
     }
     const String name(text.view().substr(i + 1, end - i - 1));
     const auto now = find(name);
-    result += L"[" + (now ? now->whole() : name).str() + L"]";
+    result += c;
+    if (c == L'!' && !now) continue;  // "a != b"
+    result += (now ? now->whole() : name).str() + text.view()[end];
     i = end;
   }
   return String(result);
