@@ -160,7 +160,11 @@ HRESULT KeptSelection::save(IStream* stream, Loss loss) const {
                  L": the table has no ids that last, by which they could be found");
   if (!isEmpty && loss == Loss::ofSelection) kept.reset();
   if (kept && loss == Loss::ofRows) kept = create<IFIDSet>(CLSID_FIDSet);
-  if (areReplaced(kept.get())) kept = create<IFIDSet>(CLSID_FIDSet);  // none of its rows is left
+  if (areReplaced(kept.get())) {
+    Losses::tell(
+        L"the saved layer has none of its selected rows: they were written anew since. Select them again");
+    kept = create<IFIDSet>(CLSID_FIDSet);
+  }
   return SaveObject(kept.get(), stream, false);
 }
 HRESULT KeptSelection::load(IStream* stream) {
@@ -528,7 +532,7 @@ HRESULT LayerSource::save(IStream* stream) {
   RETURN_IF_FAILED(WriteString(stream, now->definition));
   // Ids that end with the open table lead to other rows in the next one.
   const bool passes = now->table && hasPassingIds(*now->table);
-  const Losses told(passes ? datasetNameOf(query<IUnknown>(now->table).get()) : std::wstring());
+  const Losses told(datasetNameOf(query<IUnknown>(now->table).get()));
   using Loss = KeptSelection::Loss;
   RETURN_IF_FAILED(now->selection.save(stream, passes ? Loss::ofSelection : Loss::none));
   RETURN_IF_FAILED(now->definitionSelection.save(stream, passes ? Loss::ofRows : Loss::none));

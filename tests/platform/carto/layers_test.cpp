@@ -9,6 +9,7 @@
 #include "platform/carto/layerwords.h"
 #include "platform/carto/repointing.h"
 #include "platform/com/clone.h"
+#include "platform/com/losses.h"
 #include "platform/com/stream.h"
 #include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/relationship.h"
@@ -294,6 +295,12 @@ TEST_F(Layers, GoOnWithDataThatAnotherProgramHasWrittenAnew) {
 
   write("points");
   EXPECT_EQ(shown(), "p1 p2");
+  std::wstring told;
+  {
+    const Losses losses(L"points", [&](const std::wstring& sentence) { told += sentence; });
+    ASSERT_OK(saveLayerFile(layer.get(), folder.file(L"points.lyr").c_str()));
+  }
+  EXPECT_NE(told.find(L"none of its selected rows"), told.npos) << narrow(told);
   for (const auto& each : {layer, cloneOf(layer)}) {
     ASSERT_OK(query<ILayerSelection>(each)->get_SelectionSet(selection.out()));
     ASSERT_TRUE(selection);
