@@ -294,6 +294,28 @@ TEST_F(MapResults, HaveLayersWhoseNamesEndWithTheirMap) {
   }
 }
 
+// Raster tools look behind the file of a layer, and note the data there.
+TEST_F(MapResults, BringWhatALayerFileJoins) {
+  const std::wstring lots = folder.file(L"lots.lyr"), made = folder.file(L"made.dbf");
+  ComPtr<IGPTool> tool;
+  const auto zones = create<IMdProcess>(CLSID_MdProcess);
+  run("gdal_create -of GTiff -outsize 9 9 -burn 1 -a_srs EPSG:4326 -a_ullr 0 9 9 0 '" +
+      folder.path().string() + "/ones.tif'");
+  ASSERT_OK(saveLayerFile(joined(layer(L"Lots", L"points"), L"others").get(), lots.c_str()));
+  ASSERT_OK(geoprocessor->FindTool(L"ZoneTable_raster", tool.out()));
+  ASSERT_OK(zones->putref_Tool(tool.get()));
+  for (const auto& [name, type, text] : {std::tuple{L"in_zone_data", L"DELayer", lots},
+                                         {L"zone_field", L"Field", std::wstring(L"others.NUM")},
+                                         {L"in_value_raster", L"DERasterDataset", folder.file(L"ones.tif")},
+                                         {L"out_table", L"DETable", made}})
+    ASSERT_OK(zones->PutValue(name, valueOf(type, text.c_str()).get()));
+  ASSERT_OK(geoprocessor->Run(zones.get(), nullptr, nullptr, VARIANT_FALSE, last.out())) << pendingError();
+  packLast(package);
+  const auto again = opened(package, mapOf({}, {}));
+  ASSERT_OK(again->PutValue(L"out_table", valueOf(L"DETable", folder.file(L"again.dbf").c_str()).get()));
+  EXPECT_OK(geoprocessor->Run(again.get(), nullptr, nullptr, VARIANT_FALSE, last.out())) << pendingError();
+}
+
 // With all that is in it, also where another map has its name.
 TEST_F(MapResults, HaveGroupsOfLayersWhole) {
   const auto group = create<IGroupLayer>(CLSID_GroupLayer);

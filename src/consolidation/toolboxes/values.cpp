@@ -82,7 +82,11 @@ ComPtr<IDataElement> elementOf(const PackageRun& run, const ComPtr<IGPValue>& va
   const KeptError quiet;
   if (const auto own = query<IDataElement>(value)) return own;
   ComPtr<IDataElement> element;
-  if (query<IGPLayer>(value) || query<IGPTableView>(value))
+  const String text = textOf(value.get());
+  // Behind a layer's file a raster tool has noted the data alone, without what is joined to it.
+  if (query<IGPLayer>(value) && text.EndsWithNoCase(L".lyr"))
+    run.utilities->MakeDataElement(text, nullptr, element.out());
+  else if (query<IGPLayer>(value) || query<IGPTableView>(value))
     run.utilities->DecodeDataElement(value.get(), element.out());
   return element;
 }
