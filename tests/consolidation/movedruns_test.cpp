@@ -372,6 +372,29 @@ TEST_F(MovedRuns, ModelsReadWhatInnerOnesMake) {
   }
 }
 
+// A layer's file shows what an earlier step has written anew, and not what another one has put into the scratch places.
+TEST_F(MovedRuns, ModelsReadByLayerFilesWhatTheyMake) {
+  const auto lots = create<IFeatureLayer>(CLSID_FeatureLayer);
+  createPoints(L"lots", 3);
+  ASSERT_OK(lots->putref_FeatureClass(query<IFeatureClass>(dataset(path(L"lots"))).get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(lots).get(), folder.file(L"lots.lyr").c_str()));
+  ComPtr<IGPTool> job;
+  ComPtr<IToolModel> model;
+  const auto town = makeToolbox();
+  ASSERT_OK(town->CreateTool(qiroGPToolKindModel, L"Job", L"", L"", L"", nullptr, job.out()));
+  ASSERT_OK(query<IGPModelTool>(job)->get_Model(model.out()));
+  for (const auto& [from, to] : {std::pair{L"points", path(L"lots")}, {L"springs", L"%scratchGDB%/lots"}})
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(
+        copying({"", path(from)}, valueOf(L"DEFeatureClass", to.c_str())).get()));
+  ASSERT_OK(query<IGPModelTool>(job)->putref_Model(model.get()));
+  fillModel(job, copying({"", folder.file(L"lots.lyr")}, madeIn("here")));
+  ASSERT_OK(job->Store());
+  packToolbox(town);
+  runTool(openToolbox(package / "v105/Town.tbx"), "there");
+  const std::string there = read("there");
+  EXPECT_NE(there.find("Feature Count: 9"), std::string::npos) << there;
+}
+
 // "lots-2 x" has another name in the package, and so has the layer that a tool makes of it.
 TEST_F(MovedRuns, StepsMeanTheLayersOfEarlierOnes) {
   run("ogr2ogr '" + (folder.path() / "My%20Town%20Data/town.gpkg").string() + "' '" + file() +

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
@@ -82,7 +83,9 @@ class Makers {
       if (!isOutput(parameter.get())) continue;
       check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
       const String path = value ? pathMeant(run_, textOf(value.get())) : String();
-      if (!path.IsEmpty() && !GPCatalogPath(path).IsRelative() && !staysOutside(path))
+      if (staysOutside(path))
+        run_.tools.outputs.keep(path);
+      else if (!path.IsEmpty() && !GPCatalogPath(path).IsRelative())
         run_.tools.made.add(path, path);
     }
   }
@@ -133,6 +136,17 @@ String placeAsked(PackageRun& run, const KnownData& asked, const String& path) {
   return {};
 }
 
+// Who reads by a layer file asks for what that shows, and for what is joined there.
+void addShownIn(const PackageRun& run, const String& file, KnownData& asked) {
+  const KeptError quiet;
+  ComPtr<ILayer> layer;
+  if (!file.EndsWithNoCase(L".lyr") || FAILED(openLayerFile(file, layer.out()))) return;
+  check(repointNames(layer.get(), [&](IName* name, qiroDataLink) {
+    if (const auto copy = run.copies.copyOf(name)) asked.add(catalogPathOf(name), catalogPathOf(copy.get()));
+    return S_FALSE;
+  }));
+}
+
 }  // namespace
 
 void noteWhatToolsMake(PackageRun& run, IGPToolbox& toolbox) { Makers(run).goThrough(toolbox); }
@@ -171,7 +185,7 @@ void joinPlaces(PackageRun& run, IMdProcess* process) {
   NewPlaces::Places places;
   const String& release = run.folders.release();
   for (const auto& [path, copy] : run.tools.data)
-    if (!run.tools.shown.contains(path)) asked.add(path, copy);
+    if (!run.tools.shown.contains(path)) asked.add(path, copy), addShownIn(run, path, asked);
   for (const std::wstring& path : run.tools.kept) asked.add(path, path);
   const auto made = run.tools.outputs.all();
   for (const auto& [path, scratch] : made) {

@@ -16,6 +16,8 @@ class ScratchPlaces {
  public:
   // The same path has the same place each time.
   String of(const String& path, bool isInDatabase);
+  // One that a tool says itself.
+  void keep(const String& place) { places_.emplace(place.str(), place); }
   // By where the data was made before.
   const std::map<std::wstring, String>& all() const { return places_; }
 
