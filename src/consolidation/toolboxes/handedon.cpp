@@ -165,8 +165,10 @@ String placeToBeMade(PackageRun& run, const String& path) {
   const auto workspace = isFolder ? folderWorkspace(holder) : workspaceAt(run, holder);
   Target& target = run.targetOf(workspace);
   if (isFolder) {
+    // Its maker may say "mid", and others "Mid.shp": it has one name here, too.
+    const String name = FileSystemPath(made).GetBaseName(), said = FileSystemPath(path).GetFile();
     run.tools.scriptFolders.insert(target.folder().str());
-    return target.folderPath() + L"/" + target.fileName(FileSystemPath(path).GetFile());
+    return target.folderPath() + L"/" + target.fileName(name + said.Mid(name.GetLength()));
   }
   target.isNeeded = true;
   target.workspace();
