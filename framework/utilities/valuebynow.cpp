@@ -84,7 +84,7 @@ ComPtr<IGPValue> describedByNow(const ComPtr<IGPValue>& value, IGPDataType* type
 
 Place placeKnownTo(IGPValue* value) {
   String path = told(elementIn(value), &IDataElement::get_CatalogPath);
-  if (path.IsEmpty() && !saidNameOf(value).IsEmpty() && nameIn(textOf(value)).IsEmpty()) path = textOf(value);
+  if (path.IsEmpty() && !saidNameOf(value).IsEmpty() && isPath(textOf(value))) path = textOf(value);
   return path.IsEmpty() ? Place() : Place::at(path, L"");
 }
 

@@ -6,6 +6,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/sqlite/database.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/os/withoutwaiting.h"
 #include "tests/support/await.h"
@@ -370,6 +371,12 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   EXPECT_TRUE(isSameObject(found.get(), newer.get()));
   ASSERT_OK(utilities->FindMapLayer(L"Old\\inside", found.out()));
   EXPECT_TRUE(isSameObject(found.get(), member.get()));
+  const auto stored = create<IGPLayer>(CLSID_GPFeatureLayer);  // as packed models have it
+  ASSERT_OK(stored->put_NameString(L"Old\\inside"));
+  keepWords(query<IGPValue>(stored).get(), L"inside");
+  ComPtr<IFeatureClass> rows;
+  EXPECT_OK(utilities->DecodeFeatureLayer(query<IGPValue>(stored).get(), rows.out(), nullptr))
+      << test::pendingError();
 
   // Layers whose data is gone are meant where no other one is called so.
   const auto lost = query<ILayer>(create<IFeatureLayer>(CLSID_FeatureLayer));
