@@ -9,6 +9,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/tooledit.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
 #include "src/consolidation/maps/toolboxstate.h"
@@ -125,17 +126,23 @@ class MapResults : public Packing {
         << pendingError();
   }
   void packTask(const ComPtr<IMdProcess>& process, const fs::path& into) {
+    packTool(qiroGPToolKindTask, into, [&](const ComPtr<IGPTool>& task) {
+      ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+    });
+  }
+  void packTool(qiroGPToolKind kind, const fs::path& into,
+                const std::function<void(const ComPtr<IGPTool>&)>& fill) {
     ComPtr<IWorkspace> toolboxes;
     ComPtr<IGPToolbox> toolbox;
-    ComPtr<IGPTool> task;
+    ComPtr<IGPTool> tool;
     fs::create_directories(into);
     fs::remove(folder.path() / "Town.tbx");
     ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
                   ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
     ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(L"Town", L"town", toolbox.out()));
-    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Job", L"", L"", L"", nullptr, task.out()));
-    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
-    ASSERT_OK(task->Store());
+    ASSERT_OK(toolbox->CreateTool(kind, L"Job", L"", L"", L"", nullptr, tool.out()));
+    fill(tool);
+    ASSERT_OK(tool->Store());
     const auto set = create<ISet>(CLSID_Set);
     set->Add(toolbox.get());
     ConsolidateProjectClass packing;
@@ -314,6 +321,36 @@ TEST_F(MapResults, BringWhatALayerFileJoins) {
   const auto again = opened(package, mapOf({}, {}));
   ASSERT_OK(again->PutValue(L"out_table", valueOf(L"DETable", folder.file(L"again.dbf").c_str()).get()));
   EXPECT_OK(geoprocessor->Run(again.get(), nullptr, nullptr, VARIANT_FALSE, last.out())) << pendingError();
+}
+
+// A step that copies the layer takes what an earlier one has selected there, and not what was selected before.
+TEST_F(MapResults, HaveLayersInWhichModelsSelect) {
+  ComPtr<IGPTool> selecting;
+  open(mapOf({selected(joined(layer(L"Lots", L"points"), L"others"), L"points.NUM > 3")}, {}));
+  ASSERT_OK(geoprocessor->FindTool(L"SelectByLocation_sample", selecting.out()));
+  packTool(qiroGPToolKindModel, package, [&](const ComPtr<IGPTool>& tool) {
+    ComPtr<IToolModel> model;
+    const auto first = create<IMdProcess>(CLSID_MdProcess), second = copying(L"Lots");
+    const auto made = create<IGPVariable>(CLSID_GPVariable);
+    ASSERT_OK(first->putref_Tool(selecting.get()));
+    for (const auto& [name, type, text] : {std::tuple{L"in_layer", L"GPFeatureLayer", std::wstring(L"Lots")},
+                                           {L"relationship", L"GPString", std::wstring(L"INTERSECT")},
+                                           {L"selecting_features", L"GPFeatureLayer", path(L"springs")}})
+      ASSERT_OK(first->PutValue(name, valueOf(type, text.c_str()).get()));
+    made->put_Name(L"out_features"), made->putref_DataType(dataTypeByName(L"DEFeatureClass").get());
+    ASSERT_OK(second->PutValue(L"out_features", query<IGPValue>(made).get()));
+    query<IGPToolParameters>(tool)->putref_Parameters(
+        arrayOf<IGPParameter>({parameterOf(L"out_features", L"DEFeatureClass", nullptr,
+                                           qiroGPParameterTypeRequired, qiroGPParameterDirectionOutput)})
+            .get());
+    ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+    for (const auto& step : {first, second}) ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(step.get()));
+    ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  });
+  const auto there = mapOf({}, {});
+  const auto process = opened(package, there);
+  open(there);
+  EXPECT_TRUE(runAgain(process).starts_with("Feature Count: 4\n"));
 }
 
 // With all that is in it, also where another map has its name.

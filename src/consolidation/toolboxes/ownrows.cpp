@@ -4,6 +4,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/fieldvalues.h"
@@ -97,7 +98,7 @@ void recordNeedsOfRows(PackageRun& run, IGPValue* value) {
 }
 
 ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, IUnknown* packed,
-                               const String& name) {
+                               const String& name, bool isOfStep) {
   ComPtr<IGPValue> made;
   check(query<IGPLayerObjects>(run.utilities)->MakeValueOfLayer(packed, made.out()));
   const auto copy = query<IGPCompositeLayer>(source) ? made : cloneOf(source);
@@ -107,12 +108,16 @@ ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, 
   const auto element = isPlain ? elementOf(made.get()) : nullptr;
   const auto layer = query<IGPLayer>(copy);
   const auto view = query<IGPTableView>(copy);
+  const auto ids = ownPathOf(source.get()).IsEmpty() ? now.ids : own.ids;
+  // Else they would go before what earlier steps select in the layer, which is known by its name alone.
+  const bool isLeftToLayer =
+      isOfStep && !element && now.ids && idsOf(ids.get()).list() == idsOf(now.ids.get()).list();
   if (layer) check(layer->putref_DataElement(element.get()));
   if (view) check(view->putref_DETable(query<IDETable>(element).get()));
   withRows(copy.get(), [&](auto& rows) {
     check(rows.putref_FieldInfo(fieldInfoOf(made.get()).get()));
     check(rows.put_WhereClause(now.where));
-    check(rows.putref_FIDSet(idsAlone((ownPathOf(source.get()).IsEmpty() ? now : own).ids).get()));
+    check(rows.putref_FIDSet(isLeftToLayer ? nullptr : idsAlone(ids).get()));
   });
   check(layer ? layer->put_NameString(name) : view->put_NameString(name));
   keepLayerObject(copy.get(), packed);

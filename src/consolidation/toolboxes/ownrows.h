@@ -20,7 +20,7 @@ void recordNeedsOfRows(PackageRun& run, IGPValue* value);
 // copied data itself, so that nothing else of that name is taken for it; joins and points of a table are known to the layer
 // alone.
 ComPtr<IGPValue> valueOfPacked(PackageRun& run, const ComPtr<IGPValue>& source, IUnknown* packed,
-                               const String& name);
+                               const String& name, bool isOfStep);
 
 // `packed` names the copy of the data. Answers a value that shows the rows of `source` in it.
 ComPtr<IGPValue> withRowsOf(PackageRun& run, const ComPtr<IGPValue>& source, const ComPtr<IGPValue>& packed);

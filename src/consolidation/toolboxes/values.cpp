@@ -67,13 +67,14 @@ ComPtr<IGPValue> packFromMap(PackageRun& run, const ComPtr<IGPValue>& value, con
   if (layer) {
     const auto copy = packMapLayer(run, layer, name, use.withData);
     run.inHand.parameterLayers.push_back({use.parameter, query<IUnknown>(copy)});
-    return use.withData
-               ? valueOfPacked(run, value, query<IUnknown>(copy).get(), nameInPackage(run, *copy, name))
-               : value;
+    return use.withData ? valueOfPacked(run, value, query<IUnknown>(copy).get(),
+                                        nameInPackage(run, *copy, name), !use.withMemory)
+                        : value;
   }
   if (table) {
     const auto copy = query<IUnknown>(packMapTable(run, table, use.withData));
-    return use.withData ? valueOfPacked(run, value, copy.get(), nameOfLayer(copy.get())) : value;
+    return use.withData ? valueOfPacked(run, value, copy.get(), nameOfLayer(copy.get()), !use.withMemory)
+                        : value;
   }
   return nullptr;
 }
