@@ -23,6 +23,15 @@ def without_wildcards(path):
     return re.sub(r"\*+|\?|\[[^/\]]{0,255}\]", GAP, path)
 
 
+def as_called(path):
+    """With the letters that it has on the disk: tools find it in any."""
+    if os.path.exists(path) or os.path.dirname(path) == path:
+        return path
+    folder, name = as_called(os.path.dirname(path)), os.path.basename(path)
+    names = sorted(os.listdir(folder)) if os.path.isdir(folder) and os.access(folder, os.R_OK) else []
+    return os.path.join(folder, next((each for each in names if each.lower() == name.lower()), name))
+
+
 def known_folder(path):
     """The one that holds all that a path with gaps fits."""
     return path if GAP not in path else os.path.dirname(path[:path.index(GAP)])

@@ -13,7 +13,7 @@ import saidpaths
 from carried import own_place
 from climbs import climbs
 from knownnames import CONNECTIONS, DATABASES, PATTERN
-from laidpaths import GAP, known_folder, laid, with_gaps, without_wildcards
+from laidpaths import GAP, as_called, known_folder, laid, with_gaps, without_wildcards
 from neighbours import is_pythons
 from openedtoolboxes import opens_toolbox, toolbox_at
 from runknown import FILES, USERS, RunKnown, given_names, names_from, passed_places
@@ -105,7 +105,7 @@ class _Program:
                 continue
             self.words.add(self._without_folders(text, [place for _, place in said_paths(text)]))
             if os.path.isabs(text) and "\n" not in text:
-                place = with_gaps(os.path.normpath(text))
+                place = as_called(with_gaps(os.path.normpath(text)))
                 is_pattern = bool(re.search(PATTERN, place))
                 self.made.append(_Made(known.script, without_wildcards(place), known.is_own(node), is_pattern))
                 connection = _CONNECTION.match(place)
@@ -193,6 +193,7 @@ class _Program:
             if self._stays(path):
                 self._look_for_code(path)
                 continue
+            path = as_called(path)
             path = os.path.dirname(database_of(path) or os.path.join(path, ""))
             yield path if os.path.isdir(path) else os.path.dirname(path)
         for path in [made.path for made in self.made if made.is_own]:
@@ -226,10 +227,12 @@ class _Program:
         if os.path.islink(folder) and self._lies_in(os.path.realpath(os.path.dirname(folder)), os.path.realpath(folder)):
             return  # it leads back
         self.searched.add(folder)
-        for entry in sorted(os.scandir(folder), key=lambda entry: entry.name):
+        entries = sorted(os.scandir(folder), key=lambda entry: entry.name)
+        names = {entry.name for entry in entries}
+        for entry in entries:
             is_code = entry.is_dir() or entry.name.endswith(_CODE)
             # Library modules are loaded by their names, and not for every pattern or word in a large library.
-            is_said = entry.name in self.words.all if entry.path in self.silent else self.words.name(entry.name)
+            is_said = entry.name in self.words.all if entry.path in self.silent else self.words.name(entry.name, names)
             is_named = is_said or (is_code and self.words.name_module(entry.path))
             if is_named and is_code and is_pythons(entry.path):
                 continue

@@ -14,7 +14,8 @@ class Words:
 
     def __init__(self):
         self.all, self.modules, self.patterns = set(), set(), set()
-        self.lower, self.paths = set(), set()  # `paths`: with gaps, as seen from any folder
+        self.lower = {}  # how they are spelled, by them in small letters
+        self.paths = set()  # with gaps, as seen from any folder
         self.pieces = 0  # of a name that is put together from words alone: "{}{}"
         self.members = {}  # what is asked of modules, by their names
 
@@ -33,7 +34,7 @@ class Words:
                 self.members.setdefault(member[1], set()).add(member[2])
             if GAP not in word and not re.search(r"[*?[]", word):
                 self.all.add(word)
-                self.lower.add(word.lower())
+                self.lower.setdefault(word.lower(), set()).add(word)
             elif re.search(r"\w", word.replace(GAP, "") if "*" in word else name):
                 self.patterns.add(word.replace(GAP, "*"))
                 self.all.update([word] if "[" in word and GAP not in word else [])  # "lots [old].shp"
@@ -48,11 +49,13 @@ class Words:
         """Whether a gap may stand for it."""
         return is_number(text) or text.lower() in self.lower
 
-    def name(self, file):
+    def name(self, file, neighbours):
         """Whether a file may be meant, or something in a geodatabase."""
         base, ending = os.path.splitext(file)
         if file in self.all or base in self.all:
             return True
+        if ending and not ending.startswith(".py") and self.lower.get(file.lower(), set()) - neighbours:
+            return True  # tools take any letters, and imports do not
         if ending in self.all and any(word.startswith(base + ".") for word in self.all):
             return True
         return any(fnmatch.fnmatchcase(each, pattern) for pattern in self.patterns for each in (file, base))

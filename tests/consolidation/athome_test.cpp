@@ -37,6 +37,10 @@ constexpr Case kFolders[] = {
      "told = [rows(each) for each in ('HOME/data//round/lots.shp', 'HOME/data/round/lots.shp', "
      "'HOME/data/bases/city.gdb/Points')]",
      "[3, 3, 3]"},
+    {"OtherLetters",
+     "tovask.env.workspace = '%packageWorkspace%/DATA/Round'\n"
+     "told = rows('LOTS.shp'), rows(DATA + '/Bases/CITY.gdb/points')",
+     "(3, 3)"},
     {"Texts",
      "told = [open(each).read() for each in sorted(glob.glob(DATA + '/notes/*'))], rows(DATA + '/notes/b.csv')",
      "(['', 'n,m\\n1,x\\n2,y\\n', 'Integer,String\\n', '{}', 'd'], 2)"},
