@@ -70,13 +70,16 @@ TEST_F(ScriptListing, TellsTheDataOfToolCallsAndOfTheRest) {
   script.replace(script.find("%s"), 2, folder.path().string());
   while (script.find("%%") != std::string::npos) script.replace(script.find("%%"), 2, "%");
   // They import each other: each is read once.
-  write("other.py", "import run, tovask\ntovask.CopyFeatures_sample('russian.shp', '/far/away.shp')\n");
+  write("other.py",
+        "import run, tovask\ntovask.CopyFeatures_sample('russian.shp', '/far/away.shp')\n"
+        "tovask.CopyFeatures_sample('russian.shp', '%scratchWorkspace%/own')\n");
   const auto tool = toolWith(script);
   ComPtr<IStringArray> texts;
   BitSet outputs;
   ASSERT_OK(package.ParseProjectData(tool.get(), true, texts.out(), outputs));
-  EXPECT_EQ(told(texts, outputs),
-            "city.gdb/roads | %scratchGDB%/copy! | russian.shp | %scratchFolder%/away.shp!");
+  EXPECT_EQ(
+      told(texts, outputs),
+      "city.gdb/roads | %scratchGDB%/copy! | russian.shp | %scratchFolder%/away.shp! | %scratchGDB%/own!");
   ASSERT_OK(package.ParseProjectData(tool.get(), false, texts.out(), outputs));
   EXPECT_EQ(told(texts, outputs), "plain");
   ASSERT_OK(package.ParsePythonImportData(tool.get(), texts.out()));

@@ -43,10 +43,10 @@ String outputPath(const String& path, IGPDataType* type) {
   const GPCatalogPath whole(path);
   const String folder = whole.GetPath().IsEmpty() ? path : whole.GetPath(), name = whole.GetFile();
   const bool isLayer = name.CompareNoCase(folder) == 0 && GeoprocessingUtil::IsLayerOrTableViewType(type);
-  if (path.IsEmpty() || isLayer || staysOutside(folder)) return {};
+  const bool isScratch = startsWithPlace(folder, kScratchWorkspace);  // of either kind
+  if (path.IsEmpty() || isLayer || (staysOutside(folder) && !isScratch)) return {};
   const bool isFile = name.EndsWithNoCase(L".shp") || name.EndsWithNoCase(L".dbf");
-  const String database = GPCatalogPath(folder).GetDatabase();
-  const bool inDatabase = startsWithPlace(folder, kScratchWorkspace) ? !isFile : !database.IsEmpty();
+  const bool inDatabase = isScratch ? !isFile : !GPCatalogPath(folder).GetDatabase().IsEmpty();
   return ScratchPlaces().of(path, inDatabase);
 }
 
