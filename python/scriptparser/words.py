@@ -6,6 +6,7 @@ import re
 from laidpaths import GAP, is_like, is_number, with_gaps
 
 _SEPARATORS = re.compile(r"[/\\;,\s'\"()=|<>]+")
+_QUOTES = re.compile("[/;'\"]")  # around names with blanks: "my town/roads 2.shp;'old lots' 3"
 _MEMBER = re.compile(r"([^\W\d]\w*)\.([\w%s]+)(\..*)?" % GAP)  # "plugins.area": a module, or a function of one
 
 
@@ -25,7 +26,7 @@ class Words:
     def add(self, text, has_gaps=True):
         """`has_gaps`: "{}" in it stands for what only a run knows."""
         known = with_gaps(text) if has_gaps else text
-        parts = known.split("/") if "/" in known else []  # names with blanks: "my town/roads 2.shp"
+        parts = _QUOTES.split(known) if _QUOTES.search(known) else []
         for word in dict.fromkeys([text] + _SEPARATORS.split(known) + parts):
             if len(word) > 255:
                 continue

@@ -336,19 +336,22 @@ TEST_F(PackedProjects, FindNamesWithBlanksAndAllOfAPackage) {
   fs::create_directories(project / "data/my town"), fs::create_directories(project / "tools/plugs");
   const std::string from = " '" + (project / "data/city.gdb/geodatabase.gpkg").string() + "' points ";
   run("cd '" + (project / "data").string() + "' && ogr2ogr town.gpkg" + from +
-      "-nln 'my lands' && ogr2ogr 'my town/lots 2.shp'" + from + "-where 'NUM < 3'");
+      "-nln 'my lands' && ogr2ogr 'my town/lots 2.shp'" + from +
+      "-where 'NUM < 3' && ogr2ogr 'old lots.shp'" + from);
   write("tools/plugs/__init__.py", "__all__ = ['one']\n"), write("tools/plugs/one.py", "import helper\n");
   write("tools/helper.py", "text = 'helped'\n");
-  write("tools/Blanks.py", inProject(std::string(kBefore) +
-                                     "from plugs import *\nfiles = dict(lots='my town/lots 2.shp')\n"
-                                     "def rows(data): return len(list(tovask.SearchCursor(data)))\n"
-                                     "told = [rows('PROJECT/data/%s' % files['lots']), one.helper.text,\n"
-                                     "        rows(os.path.join('PROJECT/data/town.gpkg', 'my lands'))]") +
-                               kBehind);
+  write("tools/Blanks.py",
+        inProject(std::string(kBefore) +
+                  "import re\nfrom plugs import *\nfiles = dict(lots='my town/lots 2.shp')\n"
+                  "def rows(data): return len(list(tovask.SearchCursor(data)))\n"
+                  "told = [rows('PROJECT/data/%s' % files['lots']), one.helper.text,\n"
+                  "        rows('PROJECT/data/' + re.findall(\"'(.*)'\", \"'old lots.shp' 3\")[0]),\n"
+                  "        rows(os.path.join('PROJECT/data/town.gpkg', 'my lands'))]") +
+            kBehind);
   const auto toolbox = newToolbox(project / "tools", "Blanks");
   addTool(*toolbox, "Blanks", project / "tools/Blanks.py");
   const std::string before = runTool(project / "tools/Blanks.tbx", "Blanks");
-  EXPECT_EQ(before, "[3, 'helped', 5]");
+  EXPECT_EQ(before, "[3, 'helped', 5, 5]");
   const std::string told = pack(toolbox, package);
   fs::remove_all(project);
   EXPECT_EQ(runTool(package / "v105/Blanks.tbx", "Blanks"), before) << told;
