@@ -193,6 +193,19 @@ ComPtr<IGPEnvironmentManager> settingsFor(const WorkingPackage& own, IGPEnvironm
   return settings;
 }
 
+// "%packageWorkspace%" in what a caller gives is his own package, and not that of the tool.
+void takeInCallersPackage(IArray* parameters, IGPEnvironmentManager* callers) {
+  if (!callers) return;
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!told(parameter, &IGPParameter::get_Altered)) continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (value && textOf(value.get()).FindNoCase(L"%packageWorkspace%") >= 0)
+      check(GPFunctionBase::PackGPValue(meantValue(parameter.get(), value.get(), callers).get(),
+                                        parameter.get()));
+  }
+}
+
 void takeTransformations(Surroundings& surroundings, IGPEnvironmentManager* environments) {
   if (!environments) return;
   const String names =
@@ -342,6 +355,7 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
     // Each of these finds the values as the one before leaves them.
     const ValuesInWorkingPackage values(parameters.get(), WithinPackage::folder(), settings.get());
     const ModelVariables variables(parameters.get());
+    if (!folder.IsEmpty()) takeInCallersPackage(parameters.get(), environments);
     ClientRun client(tool, parameters.get(), settings.get());
     const auto allowed = settingsForHandedOn(parameters.get(), settings);
     RETURN_IF_FAILED(prepare(tool, parameters.get(), allowed.get(), messages));

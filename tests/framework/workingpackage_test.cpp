@@ -108,5 +108,27 @@ TEST(WorkingPackages, SayWhyThereIsNone) {
   EXPECT_NE(narrow(summaryOf(messages.get(), 0).view()).find("no scratch folder"), std::string::npos);
 }
 
+// Both have such a file.
+TEST(WorkingPackages, AreThoseOfWhoSaysSo) {
+  const TemporaryFolder folder;
+  fs::create_directory(folder.path() / "tools");
+  std::ofstream(folder.path() / "notes.txt") << "own";
+  std::ofstream(folder.path() / "tools/notes.txt") << "the tool's";
+  std::ofstream(folder.path() / "tools/read.pyt")
+      << "import tovask\ntools = [{'name': 'Read', 'parameters': [{'name': 'file', 'type': 'DEFile'},\n"
+         "  {'name': 'text', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+         "def Read(): tovask.SetParameterAsText(1, open(tovask.GetParameterAsText(0)).read())\n";
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  const auto values = create<IVariantArray>(CLSID_VariantArray);
+  ComPtr<IGeoProcessorResult> result;
+  Variant text;
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"tools/read.pyt").c_str()));
+  ASSERT_OK(geoprocessor->SetEnvironment(L"packageWorkspace", Variant(folder.path().wstring().c_str())));
+  values->Add(Variant(L"%packageWorkspace%/notes.txt"));
+  ASSERT_OK(geoprocessor->Execute(L"Read", values.get(), nullptr, result.out()));
+  ASSERT_OK(result->get_ReturnValue(text.out()));
+  EXPECT_EQ(text.text(), L"own");
+}
+
 }  // namespace
 }  // namespace qiro::test
