@@ -23,6 +23,7 @@ _WRITING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "unlink",
 _MAKING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "to_csv", "to_excel", "to_file", "savefig", "FileHandler"}
 _PATHS = {"join", "dirname", "basename", "abspath", "normpath", "realpath", "splitext", "split", "Path"}  # they read nothing
 _ADDING = {"add", "append", "extend", "insert", "update"}  # to what a name stands for
+_MAKING_WORKSPACES = ("createfilegdb", "createpersonalgdb")
 _SAFE = ("%scratch", "in_memory")
 
 # A path whose end only a run can tell. `source`: who does, "user", "file", or None for the script.
@@ -101,6 +102,7 @@ class RunKnown:
         self.uses = collections.defaultdict(list)  # calls, by the expressions and names that they are given
         self.folders = []  # (line, folder, uses): what is put behind it only a run knows; None for one that nobody knows
         self.gaps = []
+        self.given = []  # the same of texts that tools get, who may use all that a workspace has
         self.calls = []  # of the geoprocessor's members, with the arguments that may lead beside the data
         self.writes = False
         self.asks_for_children = any(getattr(node, "attr", "").lower() == "children" for node in script.nodes)
@@ -154,6 +156,9 @@ class RunKnown:
             unsafe += [{"member": member, "name": keyword.arg or ""} for keyword in call.keywords
                        if not self._is_elsewhere(keyword.value)]
             self.calls.append({"member": member, "arguments": len(arguments), "beside": unsafe})
+            for argument in arguments if not member.lower().startswith(_READING + _MAKING_WORKSPACES) else ():
+                uses = [use for use in self._uses_of(argument) if use["member"] == member]
+                self.given.append((call.lineno, self.constants.said(argument).text or "", uses))
             if member.lower() in _SETS_LISTING:
                 self.folders.append((call.lineno, "", []))
             if member.lower() == "describe" and self.asks_for_children:

@@ -190,6 +190,8 @@ TEST_F(PackedProjects, DoWhatTheyDid) {
 TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
   const Case cases[] = {
       {"Opened", "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.Notes_helpers())"},
+      {"GivenWhole",
+       "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.List_helpers('PROJECT/data/city.gdb'))"},
       {"Signs",
        "told = open(\"PROJECT/data/lists/L'Aquila.txt\").read()\n"
        "told += open(os.path.join('PROJECT/data/lists', 'old [1].txt')).read()\n"
@@ -215,7 +217,11 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
   write(
       "tools/helpers.pyt",
       "import os, tovask\ntoolbox = {'label': 'Helpers', 'alias': 'helpers'}\n"
-      "tools = [{'name': 'Notes', 'parameters': [{'name': 'told', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+      "tools = [{'name': 'Notes', 'parameters': [{'name': 'told', 'direction': 'Output', 'need': 'Derived'}]},\n"
+      "         {'name': 'List', 'parameters': [{'name': 'place', 'type': 'DEWorkspace'},\n"
+      "           {'name': 'told', 'direction': 'Output', 'need': 'Derived'}]}]\n"
+      "def List():\n    tovask.env.workspace = tovask.GetParameterAsText(0)\n"
+      "    tovask.SetParameterAsText(1, str(sorted(tovask.ListFeatureClasses())))\n"
       "def Notes():\n    tools = os.path.dirname(os.path.abspath(__file__))\n"
       "    tovask.SetParameterAsText(0, open(os.path.join(tools, '..', 'data', 'notes.txt')).read())\n");
   for (const auto& [name, hours] : {std::pair{"ashes", 2}, {"elms", 1}, {"oaks", 3}})
