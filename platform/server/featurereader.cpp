@@ -305,7 +305,14 @@ FeatureTable::FeatureTable(IWorkspace& workspace, const wchar_t* name, IFields& 
   ComPtr<IFields> valid;
   check(checker->putref_ValidateWorkspace(&workspace));
   check(checker->Validate(&fields, nullptr, valid.out()));
-  if (!valid) valid = &fields;
+  // Who says that a column allows no null may send one all the same: JSON has no other form for NaN.
+  std::int32_t count = 0;
+  check(valid->get_FieldCount(&count));
+  for (std::int32_t i = 0; i < count; ++i) {
+    ComPtr<IField> field;
+    check(valid->get_Field(i, field.out()));
+    check(query<IFieldEdit>(field)->put_IsNullable(VARIANT_TRUE));
+  }
   const std::vector<FieldInfo> before = infosOf(&fields), after = infosOf(valid.get());
   const auto shape = std::ranges::find(after, qiroFieldTypeGeometry, &FieldInfo::type);
 
@@ -321,7 +328,6 @@ FeatureTable::FeatureTable(IWorkspace& workspace, const wchar_t* name, IFields& 
   }
 
   ComPtr<IFields> own;
-  std::int32_t count = 0;
   BString id;
   check(table_->get_Fields(own.out()));
   check(own->get_FieldCount(&count));

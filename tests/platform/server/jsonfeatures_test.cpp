@@ -146,8 +146,9 @@ TEST_F(JsonFeatures, HavePartsForRingsOutsideOfTheFirst) {
 }
 
 TEST_F(JsonFeatures, OfStrangersAreReadWithCare) {
-  const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger), makeField(L"t", qiroFieldTypeString),
-                                  shapeField(qiroGeometryPoint)});
+  // Services send nothing also where they say that a column has a value in each row.
+  const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger, 0, false),
+                                  makeField(L"t", qiroFieldTypeString), shapeField(qiroGeometryPoint)});
   const std::string point = R"("geometry":{"type":"Point","coordinates":[1,2]})";
   const struct {
     std::string json;
