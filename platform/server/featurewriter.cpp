@@ -6,14 +6,19 @@
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
 #include "platform/geodatabase/store/celldate.h"
+#include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/server/jsonfeatures.h"
 #include "platform/server/jsongeometry.h"
+#include "platform/server/serverlogger.h"
 #include "platform/text/base64.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
+
+constexpr std::int32_t kLogCode = 500000;
 
 Variant plainValue(const Variant& value) {
   if (value.vt != (VT_ARRAY | VT_UI1)) return value;
@@ -36,15 +41,28 @@ void makeWorldTime(IRow& row, std::int32_t field, Variant& date) {
   date.VARIANT::date = store::parseDate(store::inZone(cell, store::kGreenwich)).value_or(date.VARIANT::date);
 }
 
-void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature) {
+// A failed projection leaves such places. JSON has no form for them.
+bool hasNoPlace(IRow& row, std::int32_t shapeField) {
+  const auto own = query<RowObject>(&row);
+  return own && store::lacksPlaces(store::readShapeBlob(own->cell(shapeField).data).wkb);
+}
+
+// Answers whether the shape had to be left out.
+bool writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature) {
+  bool isLeftOut = false;
   const auto properties = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> geometry;
   check(feature.AddText(L"type", L"Feature"));
   for (std::size_t i = 0; i < fields.size(); ++i) {
+    const auto at = static_cast<std::int32_t>(i);
     Variant value;
-    check(row.get_Value(static_cast<std::int32_t>(i), value.out()));
+    if (const HRESULT read = row.get_Value(at, value.out()); FAILED(read)) {
+      if (fields[i].type != qiroFieldTypeGeometry || !hasNoPlace(row, at)) throw read;
+      takeErrorText();
+      isLeftOut = true;
+    }
     if (fields[i].column == store::ColumnKind::bigInteger) makeWhole(value);
-    if (fields[i].type == qiroFieldTypeDate) makeWorldTime(row, static_cast<std::int32_t>(i), value);
+    if (fields[i].type == qiroFieldTypeDate) makeWorldTime(row, at, value);
     if (fields[i].type == qiroFieldTypeOID && !value.isEmpty()) check(feature.AddVariant(L"id", value));
     if (fields[i].type != qiroFieldTypeGeometry) {
       const bool isRaster = fields[i].type == qiroFieldTypeRaster;  // its files stay where they are
@@ -56,6 +74,7 @@ void writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObjec
   }
   check(feature.AddObject(L"geometry", geometry.get()));
   check(feature.AddObject(L"properties", properties.get()));
+  return isLeftOut;
 }
 
 }  // namespace
@@ -69,12 +88,18 @@ ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter, std::int64_
   const std::vector<store::FieldInfo> fields = infosOf(own.get());
   HRESULT more = S_OK;
   std::int64_t count = 0;
+  int leftOut = 0;
   for (ComPtr<IRow> row; count < most && (more = rows->NextRow(row.out())) == S_OK; ++count) {
     ComPtr<IJSONObject> feature;
     check(features->AddNewObject(feature.out()));
-    writeRow(*row, fields, *feature);
+    if (writeRow(*row, fields, *feature)) ++leftOut;
   }
   check(more);
+  if (leftOut > 0)
+    ServerLogger().LogMessage(ServerLogger::warning, kLogCode,
+                              String::formatted(L"%d shapes are not in the answer: they have a vertex that "
+                                                L"is no number.",
+                                                leftOut));
   return features;
 }
 

@@ -109,6 +109,20 @@ TEST_F(JsonFeaturesOnServer, HaveTheMomentsOfTheirRows) {
   EXPECT_EQ(ask("SELECT count(*) FROM seen JOIN back USING (id, at)"), "2");
 }
 
+// As a failed projection leaves them: the others have their shapes all the same.
+TEST_F(JsonFeatures, HaveNoShapesWithPlacesThatAreNoNumbers) {
+  const auto points = createPoints(L"points", 2);
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"UPDATE points SET Shape = x'47500001E61000000101000000000000000000F07F000000000000F07F' WHERE NUM = 1"));
+  const auto projected = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_OK(projected->putref_OutputSpatialReference(L"Shape", spatialReferenceOf(3857).get()));
+  for (IQueryFilter* const filter : {static_cast<IQueryFilter*>(nullptr), projected.get()}) {
+    const std::string json = featuresOf(points.get(), filter);
+    EXPECT_NE(json.find(R"("coordinates":[0.0,0.0]})"), std::string::npos) << json;
+    EXPECT_NE(json.find(R"("geometry":null,"properties":{"OBJECTID":2,)"), std::string::npos) << json;
+  }
+}
+
 // What lies within another polygon is no hole of it unless the text says so.
 TEST_F(JsonFeatures, HaveTheHolesThatTheTextSays) {
   const auto fields = makeFields({shapeField(qiroGeometryPolygon)});
