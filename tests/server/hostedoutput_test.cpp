@@ -195,9 +195,14 @@ TEST_F(HostedOutputOnServer, KnowsWhatMayBePublishedWhere) {
     EXPECT_EQ(portalError, each.portalError) << each.outputName;
     EXPECT_EQ(tables(), "others") << each.outputName;
   }
-  ASSERT_OK(publish(itemOf("mine", "item1"), metadata())) << log;
-  const auto output = objectIn(objectsIn(arrayIn(result.get(), L"layers").get()).at(0).get(), L"output");
-  EXPECT_EQ(textIn(output.get(), L"url"), portal.server(L"/Mine/FeatureServer/0"));
+  const std::string url = toUtf8(portal.server(L"/Mine/FeatureServer"));
+  int id = 0;
+  for (const std::string& more : {std::string(), R"(, "serviceUrl": ")" + url + "/\""}) {
+    ASSERT_OK(publish(itemOf("mine", "item1", more), metadata())) << log;
+    const auto output = objectIn(objectsIn(arrayIn(result.get(), L"layers").get()).at(0).get(), L"output");
+    EXPECT_EQ(toUtf8(textIn(output.get(), L"url")), url + "/" + std::to_string(id));
+    id += 2;
+  }
   for (const LoopbackRequest& request : portal.requests()) {
     EXPECT_NE(request.host, "127.0.0.4") << request.path;
     EXPECT_FALSE(request.host == "127.0.0.3" && request.path.find("/Mine/") != std::string::npos)

@@ -217,8 +217,12 @@ HRESULT HostedGPFeatureOutput::createService(const BString& name, IJSONObject* u
 }
 
 HRESULT HostedGPFeatureOutput::resolveAddresses() {
-  RETURN_IF_FAILED(privateAddress(m_serviceUrl, m_privateServiceUrl));
   RETURN_IF_FAILED(HostedServiceAdminUrlFromRest(m_serviceUrl, m_adminUrl.out()));
+  // What stood behind the service's address, a slash or one of its layers, would stand in those of the outputs.
+  String service(m_adminUrl);
+  service.Replace(L"/rest/admin/services/", L"/rest/services/");
+  m_serviceUrl = service;
+  RETURN_IF_FAILED(privateAddress(m_serviceUrl, m_privateServiceUrl));
   return privateAddress(m_adminUrl, m_privateAdminUrl);
 }
 
