@@ -97,8 +97,8 @@ ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter, std::int64_
   check(more);
   if (leftOut > 0)
     ServerLogger().LogMessage(ServerLogger::warning, kLogCode,
-                              String::formatted(L"%d shapes are not in the answer: they have a vertex that "
-                                                L"is no number.",
+                              String::formatted(L"Shapes that are not in the answer, as they have a vertex "
+                                                L"that is no number: %d.",
                                                 leftOut));
   return features;
 }
