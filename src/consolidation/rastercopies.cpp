@@ -26,6 +26,7 @@
 #include "platform/text/filesystempath.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/foldercopies.h"
 #include "src/consolidation/securedmetadata.h"
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/warnings.h"
@@ -230,7 +231,9 @@ String folderOf(const PackageRun& run, ITable& table) {
   check(run.utilities->MakeDataElementFromName(name.get(), element.out()));
   if (!element) throw E_FAIL;
   check(element->get_CatalogPath(path.out()));
-  return FileSystemPath(path.c_str()).GetPath();
+  const String holder = FileSystemPath(path.c_str()).GetPath();
+  const bool isFile = FileExists(holder.view()) && !isFolder(holder.view());  // a database that is one file
+  return isFile ? FileSystemPath(holder).GetPath() : holder;
 }
 
 // Without coordinates of its own it lies where its row says.
@@ -289,6 +292,12 @@ class Images {
   // The row's new text; empty for an image that is left out. `box`: of the row, which shrinks with its image.
   String copy(const String& image, WKSEnvelope& box, IEnvelope* extent) {
     const String path = FileExists(image.view()) ? image : from_ + L"/" + image;
+    // With the folder that is packed, whole.
+    const String came = image.IsEmpty() ? image : placeThatCame(run_, path);
+    if (!came.IsEmpty()) {
+      const auto table = toSystemPath(to_.view()).parent_path();
+      return fromUtf8(toSystemPath(came.view()).lexically_relative(table).string());
+    }
     ComPtr<IUnknown> opened;
     ComPtr<IRaster> cells;
     const HRESULT hr = run_.utilities->OpenDatasetFromPath(path, opened.out());
@@ -411,6 +420,7 @@ void copyImagesOfCatalog(PackageRun& run, ITable& source, ITable& copy) {
   }
   check(next);
   check(rows->Flush());
+  RemoveDirectoryW(folder.view());  // when it is empty
 }
 
 }  // namespace qiro::consolidation

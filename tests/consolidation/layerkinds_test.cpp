@@ -207,6 +207,35 @@ TEST_F(LayerKinds, OfImagesBringTheseAlong) {
     EXPECT_TRUE(std::filesystem::exists(beside.parent_path() / "images" / image)) << beside;
 }
 
+TEST_F(LayerKinds, OfImagesShareTheirTableWithOthers) {
+  const std::filesystem::path town = folder.path() / "town";
+  std::filesystem::create_directory(town);
+  std::ofstream(town / "sheets.csv") << "IMAGE,XMIN,YMIN,XMAX,YMAX\nnorth.tif,0,0,3,2\n";
+  run("cd '" + town.string() +
+      "' && gdal_create -q -of GTiff -outsize 3 2 -burn 7 -a_ullr 0 2 3 0 north.tif && " +
+      "ogr2ogr -oo AUTODETECT_TYPE=YES -oo X_POSSIBLE_NAMES=XMIN -oo Y_POSSIBLE_NAMES=YMIN sheets.gpkg sheets.csv");
+  const auto sheets = dataset((town / "sheets.gpkg/sheets").wstring());
+  ComPtr<IName> name;
+  const auto images = create<ILayer>(CLSID_RasterCatalogLayer);
+  ASSERT_OK(sheets->get_FullName(name.out()));
+  ASSERT_OK(query<IDataLayer>(images)->put_DataSourceName(name.get()));
+  for (const wchar_t* const map : {L"/a.mxd", L"/b.mxd"})
+    writeMap(town.wstring() + map, {layerOf(query<ITable>(sheets)), images});
+  const auto imagesIn = [&](const char* database) {
+    return askSqlite((package / database).string(), "SELECT IMAGE FROM sheets");
+  };
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateMap((town / "a.mxd").wstring().c_str(), true, true, package.wstring().c_str(),
+                                   nullptr, false, false, false, false, false, false, false, L"", nullptr,
+                                   nullptr, nullptr));
+  EXPECT_EQ(imagesIn("v105/sheets.geodatabase"), "images/north.tif");
+  EXPECT_TRUE(std::filesystem::exists(package / "v105/images/north.tif"));
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(packing.ConsolidateFolder(town.wstring().c_str(), false, package.wstring().c_str(), nullptr,
+                                      false, false, L"", nullptr, nullptr));
+  EXPECT_EQ(imagesIn("sheets.gpkg"), "north.tif");
+}
+
 // Images that cannot be cut come whole, and one is there for all rows that show a part within the extent. Those
 // that lie where their rows say are cut there, and the rows follow.
 TEST_F(LayerKinds, OfImagesAreCutWhereThatIsPossible) {
@@ -378,8 +407,17 @@ TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
   ComPtr<IFeatureClass> points;
   ASSERT_OK(factory->Open(connection.get(), 0, place.out()));
   ASSERT_OK(query<IFeatureWorkspace>(place)->OpenFeatureClass(L"points", points.out()));
+  onServer->ask(
+      "CREATE TABLE sheets (id serial PRIMARY KEY, \"IMAGE\" text, \"XMIN\" float, \"YMIN\" float, "
+      "\"XMAX\" float, \"YMAX\" float); INSERT INTO sheets VALUES (1, 'gone.tif', 0, 0, 1, 1)");
+  ComPtr<ITable> sheets;
+  ComPtr<IName> name;
+  const auto images = create<ILayer>(CLSID_RasterCatalogLayer);
+  ASSERT_OK(query<IFeatureWorkspace>(place)->OpenTable(L"sheets", sheets.out()));
+  ASSERT_OK(query<IDataset>(sheets)->get_FullName(name.out()));
+  ASSERT_OK(query<IDataLayer>(images)->put_DataSourceName(name.get()));
   const std::wstring map = folder.file(L"town.mxd");
-  writeMap(map, {layerOf(query<ITable>(points))});
+  writeMap(map, {layerOf(query<ITable>(points)), images});
   const std::string shown = mapContent(map);
   ConsolidateProjectClass packing;
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
@@ -391,6 +429,7 @@ TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
   }
   EXPECT_NE(textOf(messages.get(), 0).find("has to log in to its server"), std::string::npos);
   EXPECT_FALSE(holds("secretmark"));
+  EXPECT_EQ(onServer->ask("SELECT \"IMAGE\" FROM sheets"), "gone.tif") << "others use it";
   EXPECT_EQ(mapContentElsewhere((package / "v105" / "town.mxd").wstring()), shown);
 }
 

@@ -128,14 +128,17 @@ bool packData(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map) {
   // What is joined to a table comes after it.
   const auto tables = tablesIn(query<ITable>(opened));
   const auto dataset = query<IDataset>(tables.empty() ? opened : query<IUnknown>(tables.front()));
-  const bool isNew = !run.copies.copyOf(name.get());
   const Packed packed = copyData(run, dataset);
   if (packed.isPrivate || (!packed.dataset && run.inHand.keepsLostLayers)) return false;
   if (!packed.dataset)
     throw Failure{E_FAIL, L"The data of '" + nameOfLayer(source).str() + L"' could not be copied."};
-  const bool namesImages = query<IRasterCatalogLayer>(copy) != nullptr;
-  const auto rows = namesImages && isNew && !packed.isKept ? query<ITable>(packed.dataset) : nullptr;
-  if (rows) copyImagesOfCatalog(run, *query<ITable>(dataset), *rows);
+  // Once, whoever else shows the table and has had it copied. One that stays where it is keeps its images, also where
+  // the way to its server lies in the package.
+  const String place = catalogPathOf(packed.dataset.get());
+  const bool isCopy = run.folders.hold(place) && endOfConnectionFile(place) == 0;
+  const auto rows = query<IRasterCatalogLayer>(copy) && isCopy ? query<ITable>(packed.dataset) : nullptr;
+  if (rows && run.maps.withImages.insert(place.str()).second)
+    copyImagesOfCatalog(run, *query<ITable>(dataset), *rows);
   if (!packed.isKept) showDataset(copy, packed.dataset.get());
   return true;
 }

@@ -26,6 +26,7 @@ struct MapState {
   };
   Needs needs;
   std::map<std::wstring, String> pictures;  // where their copies are, by their own paths
+  std::set<std::wstring> withImages;        // copies of tables that have got the images that they name
 };
 
 }  // namespace qiro::consolidation
