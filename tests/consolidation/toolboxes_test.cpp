@@ -1801,7 +1801,8 @@ TEST_F(PackedTaskToolboxes, RunBehindToolboxesBuiltForServices) {
     EXPECT_EQ(runThere("v101/package_sd.tbx", call), told) << call;
 }
 
-// A layer of the open map that shows what a task has made draws what the service makes, features and cells.
+// A layer of the open map that shows what a task has made draws what the service makes, features and cells, also where
+// the task names it within its workspace.
 TEST_F(PackedTaskToolboxes, TakeTheLayersOfTheirOutputsToServices) {
   const auto utilities = create<IGPUtilitiesMap>(CLSID_GPUtilities);
   const auto map = create<IMap>(CLSID_Map);
@@ -1830,8 +1831,12 @@ TEST_F(PackedTaskToolboxes, TakeTheLayersOfTheirOutputsToServices) {
                 valueOf(L"GPFeatureLayer", path(L"points").c_str()), valueOf(L"DEFeatureClass", made.c_str()),
                 "Made before"},
                {L"Cells", L"CopyRaster_management", L"in_raster", L"out_raster",
-                valueOf(L"DERasterDataset", heights.c_str()), valueOf(L"DERasterDataset", cells.c_str()),
+                valueOf(L"DERasterDataset", heights.c_str()), valueOf(L"DERasterDataset", L"made.tif"),
                 "Heights before"}};
+  ComPtr<IGPEnvironment> setting;
+  const auto settings = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  ASSERT_OK(settings->FindEnvironment(L"workspace", setting.out()));
+  ASSERT_OK(settings->SetEnvironmentValue(setting.get(), Variant(folder.path().wstring().c_str())));
   for (const auto& each : tasks) {
     ComPtr<IGPTool> tool, task;
     const auto process = create<IMdProcess>(CLSID_MdProcess);
@@ -1839,6 +1844,7 @@ TEST_F(PackedTaskToolboxes, TakeTheLayersOfTheirOutputsToServices) {
     ASSERT_OK(process->putref_Tool(tool.get()));
     ASSERT_OK(process->PutValue(each.input, each.from.get()));
     ASSERT_OK(process->PutValue(each.output, each.to.get()));
+    ASSERT_OK(process->putref_EnvironmentManager(settings.get()));
     ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, each.name, L"", L"", L"", nullptr, task.out()));
     ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
     ASSERT_OK(task->Store());

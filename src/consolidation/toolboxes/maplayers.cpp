@@ -170,13 +170,16 @@ ComPtr<IStandaloneTable> packMapTable(PackageRun& run, const ComPtr<IStandaloneT
 
 void packWhatShows(PackageRun& run, const String& path, const String& parameter, bool withData) {
   const auto map = openMap(run);
-  if (!map || (withData && !mayBring(run, path))) return;
+  if (!map) return;
   const Place data = Place::at(path, L"");
-  if (const auto layer = layerShowing(*map, data)) {
+  const auto layer = layerShowing(*map, data);
+  const auto table = tableShowing(*map, data);
+  if ((!layer && !table) || (withData && !mayBring(run, path))) return;
+  if (layer) {
     const auto copy = packMapLayer(run, layer, nameOf(*layer), withData);
     if (!parameter.IsEmpty()) run.inHand.parameterLayers.push_back({parameter, query<IUnknown>(copy)});
   }
-  if (const auto table = tableShowing(*map, data)) packMapTable(run, table, withData);
+  if (table) packMapTable(run, table, withData);
 }
 
 LayersOfDocument::LayersOfDocument(PackageRun& run, IMapDocument& document)

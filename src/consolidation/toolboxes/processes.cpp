@@ -218,7 +218,7 @@ void packLayersOfOutputs(PackageRun& run, IMdProcess& process) {
     if (told(layer, &ILayer::get_Valid))
       run.inHand.parameterLayers.push_back({name, query<IUnknown>(packMapLayer(run, layer, text, true))});
     else if (query<IDataElement>(value) && exists(run, value))
-      packWhatShows(run, text, name, true);
+      packWhatShows(run, pathMeant(run, text), name, true);
   }
 }
 
