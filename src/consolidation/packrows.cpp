@@ -124,7 +124,7 @@ ComPtr<ITable> packRows(PackageRun& run, Target& target, const TableToPack& tabl
   how.beforeRows = [](ITable& rows) {
     if (const auto catalog = query<IRasterCatalog>(&rows)) check(keepRastersItself(catalog.get()));
   };
-  how.mayLoseShapes = isForDevices;
+  how.mayLoseShapes = isForDevices || options.spatialReference;  // some have no place there
   how.longestText = isForDevices ? kLongestText : 0;
   // Databases keep the names of their fields.
   const auto keeper = keeperOf(*table.source);

@@ -104,6 +104,7 @@ ComPtr<IDataset> copyShapefile(PackageRun& run, const Source& source, Target& ta
   CopyOptions how{.schemaOnly = options.schemaOnly,
                   .reference = options.spatialReference.get(),
                   .filter = wanted.get(),
+                  .mayLoseShapes = options.spatialReference != nullptr,
                   .keepRowIds = areIdsNeeded(run, *table),
                   .namesInCopy = &fields};
   how.noteInCopy = withoutPlaces;

@@ -57,7 +57,7 @@ TEST_F(PackedRows, OfOfflinePackagesHaveShortNamesOfTheirOwn) {
 }
 
 // A quarter of the world away from its zone a place has no coordinates.
-TEST_F(PackedRows, OfOfflinePackagesStayWithoutAShapeThatHasNoPlace) {
+TEST_F(PackedRows, InAnotherSystemStayWithoutAShapeThatHasNoPlace) {
   const auto points = createPoints(L"points", 3);
   ComPtr<IRow> row;
   ASSERT_OK(points->GetRow(2, row.out()));
@@ -67,8 +67,12 @@ TEST_F(PackedRows, OfOfflinePackagesStayWithoutAShapeThatHasNoPlace) {
   options.offlineMode = options.convertAllData = true;
   options.spatialReference = spatialReferenceOf(32633);
   ASSERT_OK(pack({path(L"points")}, options));
-  const std::string file = (package / "v105/city.geodatabase").string();
-  EXPECT_EQ(askSqlite(file, "SELECT count(*), count(Shape) FROM points"), "3|2");
+  const std::string counted = "SELECT count(*), count(Shape) FROM points";
+  EXPECT_EQ(askSqlite((package / "v105/city.geodatabase").string(), counted), "3|2");
+  options.offlineMode = false;
+  std::filesystem::remove_all(package), std::filesystem::create_directory(package);
+  ASSERT_OK(pack({path(L"points")}, options));
+  EXPECT_EQ(askSqlite((package / "v105/city.gdb/geodatabase.gpkg").string(), counted), "3|2");
 }
 
 }  // namespace
