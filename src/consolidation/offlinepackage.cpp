@@ -52,6 +52,9 @@ void trim(PackageRun& run, const String& path, const std::set<String, LessNoCase
   check(run.utilities->OpenDatasetFromPath(path, opened.out()));
   const auto table = query<ITable>(opened);
   if (!table) throw Failure{E_FAIL, L"It is no table."};
+  const auto workspace = told(opened, &IDataset::get_Workspace);
+  if (!run.targets.isOne(told(workspace, &IWorkspace::get_PathName)))
+    return;  // no copy: others need the rest of it
   BString shape;
   ComPtr<IFields> fields;
   const auto features = query<IFeatureClass>(opened);

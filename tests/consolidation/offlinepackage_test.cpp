@@ -2,7 +2,12 @@
 #include "src/consolidation/offlinepackage.h"
 
 #include "framework/messages/runningmessages.h"
+#include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
+#include "platform/carto/map.h"
+#include "qiro/consolidation/consolidateprojectclass.h"
 #include "tests/consolidation/packing.h"
+#include "tests/consolidation/registered.h"
 #include "tests/support/messages.h"
 
 namespace qiro::test {
@@ -51,6 +56,31 @@ TEST_F(Packing, OfflinePackagesTellWhereTheirDataCameFrom) {
           "d.RecordsetClassID JOIN GDB_DataChangesDatasets s ON s.OBJECTID = d.ChangeDatasetID"),
       "T_1_Deletes|3|wells\nT_1_Updates|2|wells\nT_1_Inserts|1|wells\n"
       "T_2_Deletes|3|springs\nT_2_Updates|2|springs\nT_2_Inserts|1|springs");
+}
+
+// What a server has stays there, with the fields that this map does not use, also where the package lies beside it.
+TEST_F(Packing, OfflinePackagesLeaveRegisteredDataAsItIs) {
+  const auto registration = registerClass<KnownStores>(CLSID_DataStoreRegistry, L"test.KnownStores");
+  const std::wstring file = folder.file(L"town.mxd");
+  {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    const auto document = create<IMapDocument>(CLSID_MapDocument);
+    ComPtr<IMap> map;
+    ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"wells", 3)).get()));
+    ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM > 1"));
+    ASSERT_OK(document->New(file.c_str()));
+    ASSERT_OK(document->get_Map(0, map.out()));
+    ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+    ASSERT_OK(document->Save(VARIANT_TRUE, VARIANT_FALSE));
+  }
+  ConsolidateProjectClass packing;
+  KnownStores::folder = path();
+  const HRESULT packed = packing.ConsolidateMap(file.c_str(), true, true, folder.path().wstring().c_str(),
+                                                nullptr, false, false, false, false, false, false, false,
+                                                L"olm:vectoronly:deletefields", nullptr, nullptr, nullptr);
+  KnownStores::folder.clear();
+  ASSERT_OK(packed);
+  EXPECT_EQ(ask("SELECT group_concat(NAME) FROM wells"), "p0,p1,p2");
 }
 
 }  // namespace

@@ -135,7 +135,7 @@ bool packData(PackageRun& run, IUnknown* source, IUnknown* copy, IMap* map) {
   // Once, whoever else shows the table and has had it copied. One that stays where it is keeps its images, also where
   // the way to its server lies in the package.
   const String place = catalogPathOf(packed.dataset.get());
-  const bool isCopy = run.folders.hold(place) && endOfConnectionFile(place) == 0;
+  const bool isCopy = !packed.isKept && run.folders.hold(place) && endOfConnectionFile(place) == 0;
   const auto rows = query<IRasterCatalogLayer>(copy) && isCopy ? query<ITable>(packed.dataset) : nullptr;
   if (rows && run.maps.withImages.insert(place.str()).second)
     copyImagesOfCatalog(run, *query<ITable>(dataset), *rows);
