@@ -141,8 +141,13 @@ String PackageFolders::folderFor(const String& path) const {
 
 bool PackageFolders::hold(const String& path) const {
   if (package_.IsEmpty()) return false;
-  const bool isBelow = path.StartsWith((package_ + L"/").view()) && path.Find(L"..") < 0;  // most are
-  return isBelow || isWrittenIn(canonicalPath(path.view()), place_);
+  const auto isBelow = [&](const String& part) { return path.StartsWith((part + L"/").view()); };
+  if ((isBelow(release_) || isBelow(commonData_)) && path.Find(L"..") < 0) return true;  // most are
+  const std::wstring place = canonicalPath(path.view());
+  const auto isIn = [&](const String& part) {
+    return isWrittenIn(place, place_ + part.str().substr(package_.str().size()));
+  };
+  return isIn(release_) || isIn(commonData_);
 }
 
 String freeFile(const String& folder, const String& name) {

@@ -63,7 +63,7 @@ class PackageFolders {
   String placeOf(const String& path) const { return kept_.of(path); }
   // For a file that goes beside the toolboxes, or where it has a place of its own.
   String folderFor(const String& file) const;
-  // Whether a path lies in the package.
+  // Whether a path lies in the package. Beside its folders others may have their data, and what is packed may lie there.
   bool hold(const String& path) const;
 
  private:

@@ -1706,6 +1706,18 @@ TEST_F(PackedTaskToolboxes, RunInOtherProcesses) {
               std::filesystem::perms::none);
 }
 
+// What lies beside the package's folders is no part of it.
+TEST_F(PackedTaskToolboxes, GoIntoTheFolderOfTheirProject) {
+  addTasks();
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateTask(jobs.get(), true, true, folder.path().wstring().c_str(), nullptr, false,
+                                    false, false, false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  std::filesystem::rename(folder.path() / "v105", package / "v105");
+  moveAway();
+  EXPECT_EQ(runThere("v105/" + folder.path().filename().string() + ".tbx", "Where_jobs()"), "2\n");
+}
+
 // What its user sees preset is read like the process's own values.
 TEST_F(PackedTaskToolboxes, BringWhatLiesInTheirWorkspace) {
   addTask(L"Near", L"points",
