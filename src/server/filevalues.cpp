@@ -54,8 +54,8 @@ ComPtr<IRaster> ownRaster(IGPValue* input) {
     if (raster) check(raster->get_RasterDataset(dataset.out()));
     raster.reset();
   }
-  if (dataset) check(dataset->CreateFullRaster(raster.out()));
-  if (!raster) throw Failure{E_FAIL, L"The value names no raster."};
+  // A band alone has no dataset.
+  check(dataset ? dataset->CreateFullRaster(raster.out()) : utilities->OpenRaster(input, raster.out()));
   return raster;
 }
 

@@ -149,6 +149,9 @@ TEST_F(ServiceValues, CarryRastersAndLeaveNothingBehind) {
   ASSERT_OK(RasterUtil::OpenRasterDataset(folder.file(L"received.tif").c_str(), received.out()));
   query<IGeoDataset>(received)->get_SpatialReference(reference.out());
   EXPECT_TRUE(isSameSystem(reference.get(), spatialReferenceOf(3857).get()));
+  EXPECT_OK(GPServerUtil::LoadRasterData(valueAt(tif + L"/Band_1", L"GPRasterLayer").get(),
+                                         folder.path().wstring().c_str(), L"band.tif", L"TIFF",
+                                         qiroGDSTransportTypeEmbedded, nullptr, value.get()));
 
   value->put_Format(L"/../../evil");
   EXPECT_EQ(GPServerUtil::SaveRasterData(value.get(), target, true, element.out()), E_INVALIDARG);
