@@ -341,6 +341,8 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
 // Files have endings, which are no part of their names; "my.roads" of a geodatabase is called so.
 static String nameForLayerOf(IGPValue* value, IUnknown* data) {
   const FileSystemPath path(textOf(value));
+  // Rows that came along lie nowhere. A layer without a name would be taken for an empty value.
+  if (path.IsEmpty()) return told(query<IDataset>(data), &IDataset::get_Name);
   const Place place = data ? Place::of(data) : Place();
   return place && !place.isInFolder() ? path.GetFile() : path.GetBaseName();
 }
@@ -364,7 +366,8 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   if (!made) return S_FALSE;
   RETURN_IF_FAILED(made->putref_FeatureClass(features.get()));
   RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
-  RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
+  const String words = wordsOf(value);
+  RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(words.IsEmpty() ? name : words));
   const auto result = query<ILayer>(made);
   RETURN_IF_FAILED(
       answer([&] { selectIn(query<IUnknown>(result).get(), *query<ITable>(features), decoded.ids.get()); }));
@@ -408,6 +411,9 @@ HRESULT GPUtilities::DecodeDETable(IGPValue* value, IDETable** table) {
   if (!found) found = attributesOf(element.get());
   // The element of a layer file is the file; its rows are the layer's.
   if (!found) found = query<IDETable>(elementIn(valueOfLayer(layer.get()).get()));
+  // Rows that came along are described nowhere else.
+  const auto records = found ? nullptr : told(plain, &IGPRecordSet::get_RecordSet);
+  if (records) found = query<IDETable>(elementOfData(told(records, &IRecordSet::get_Table).get()));
   if (found) takeShownFields(layer.get(), found);
   return found.copyTo(table);
 }

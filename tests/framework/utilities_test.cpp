@@ -1,13 +1,16 @@
 #include <fstream>
 
 #include "framework/utilities/layervalue.h"
+#include "platform/carto/layerwords.h"
 #include "platform/carto/map.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/sqlite/database.h"
 #include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/os/withoutwaiting.h"
 #include "tests/support/await.h"
 #include "tests/support/geodatabase.h"
@@ -120,6 +123,23 @@ TEST_F(Utilities, ALayerFileHasTheRowsAndFieldsOfItsLayer) {
 }
 
 // Its name then stands for what lies in the workspace.
+// Rows that a client has sent lie nowhere.
+TEST_F(Utilities, RowsThatCameAlongHaveFieldsAndALayerWithAName) {
+  const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+  const auto value = create<IGPRecordSet>(CLSID_GPFeatureRecordSetLayer);
+  ComPtr<IDETable> described;
+  ComPtr<ILayer> layer;
+  VARIANT_BOOL isEmpty = VARIANT_TRUE;
+  ASSERT_OK(records->SetSourceTable(createPoints(L"points", 2).get(), nullptr));
+  ASSERT_OK(value->putref_RecordSet(query<IRecordSet>(records).get()));
+  ASSERT_OK(utilities->DecodeDETable(query<IGPValue>(value).get(), described.out()));
+  EXPECT_TRUE(described);
+  ASSERT_OK(utilities->DecodeLayer(query<IGPValue>(value).get(), layer.out()));
+  ASSERT_OK(valueOfLayer(query<IUnknown>(layer).get())->IsEmpty(&isEmpty));
+  EXPECT_FALSE(isEmpty);
+  EXPECT_TRUE(isMadeByTool(query<IUnknown>(layer).get())) << "others would get them by the layer's name";
+}
+
 TEST_F(Utilities, ALayerMayHaveNoData) {
   const auto points = createPoints(L"points", 1);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
