@@ -90,6 +90,19 @@ TEST_F(ServiceValues, HaveRowsOfTheirOwnThatAreProjected) {
   EXPECT_TRUE(isSameSystem(reference.get(), mercator.get()));
 }
 
+class ServiceValuesOnServer : public ServiceValues {
+  Kind kind() const override { return Kind::server; }
+};
+
+// "infinity" is a date there alone.
+TEST_F(ServiceValuesOnServer, MayLackWhatTheirColumnNeeds) {
+  onServer->ask(
+      "CREATE TABLE k (id int PRIMARY KEY, until date NOT NULL); INSERT INTO k VALUES (1, 'infinity')");
+  const auto value = recordsAt(L"k");
+  ASSERT_TRUE(value);
+  EXPECT_EQ(count(rowsOf(value).get()), 1);
+}
+
 TEST_F(ServiceValues, LinesGetMoreVerticesAndPointsStay) {
   ComPtr<IFeatureClass> made;
   const auto fields =

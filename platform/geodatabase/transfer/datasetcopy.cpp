@@ -73,6 +73,7 @@ ComPtr<IField> wantedField(const ComPtr<IField>& field, const CopyOptions& optio
   }
   if (type == qiroFieldTypeString && options.longestText > 0 && length > options.longestText)
     check(edit->put_Length(options.longestText));
+  if (options.mayLackValues && type != qiroFieldTypeOID) check(edit->put_IsNullable(VARIANT_TRUE));
   return copy;
 }
 

@@ -34,7 +34,9 @@ class RecordSet final
   }
 
   void copyFrom(ITable& table, IQueryFilter* filter, ISpatialReference* reference) {
-    SetSourceTable(copyTable(table, L"records", memory(), {.reference = reference, .filter = filter}).get(),
+    SetSourceTable(copyTable(table, L"records", memory(),
+                             {.reference = reference, .filter = filter, .mayLackValues = true})
+                       .get(),
                    nullptr);
   }
 
