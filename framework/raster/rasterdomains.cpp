@@ -4,10 +4,13 @@
 #include <optional>
 
 #include "framework/parameters/listeddomain.h"
+#include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geometry/shape.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastersupport.h"
+#include "platform/gp/servicevalues.h"
+#include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -64,6 +67,9 @@ class GeoDataDomain final : public Object<ListedDomain, IGPGSXGeoDataDomain> {
     auto element = query<IDataElement>(value);
     const auto layer = query<IGPLayer>(value);
     if (layer && !element) layer->get_DataElement(element.out());
+    ComPtr<IDETable> sent;
+    if (query<IGPRecordSet>(value)) create<IGPUtilities>(CLSID_GPUtilities)->DecodeDETable(value, sent.out());
+    if (sent) element = query<IDataElement>(sent);
     if (const auto features = query<IDEFeatureClass>(element)) return anyKind || admitsFeatures(*features);
     if (query<IDERasterDataset>(element) || query<IDERasterBand>(element) || query<IGPRasterLayer>(value))
       return (anyKind || has(kRasters)) && (!has(kIntegerOnly) || isWhole(value, element.get())) &&

@@ -10,6 +10,7 @@
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/rastersupport.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/utilities.h"
 #include "platform/text/variantvalue.h"
 
@@ -97,8 +98,8 @@ class GeoDataType final : public Object<GPDataType, DomainOf, IGPRasterMemberTyp
            dataTypeName(type) == L"GPLong";
   }
   bool AcceptsValue(IGPValue* value) override {
-    return query<IDEGeoDataset>(value) || query<IGPLayer>(value) || query<IGPDouble>(value) ||
-           query<IGPLong>(value);
+    return query<IDEGeoDataset>(value) || query<IGPLayer>(value) || query<IGPFeatureRecordSetLayer>(value) ||
+           query<IGPDouble>(value) || query<IGPLong>(value);
   }
 
  private:

@@ -93,7 +93,10 @@ HRESULT convertInput(IGPDataType* dataType, IGPValue* value,
       };
       return convertList(*list, dataTypeByName(transport).get(), convert).copyTo(result);
     }
-    switch (kindOf(dataType)) {
+    // Some tools take rasters or features.
+    const bool isRaster = !query<IGPFeatureLayer>(value) && !query<IDEFeatureClass>(value);
+    const Kind kind = kindOf(dataType);
+    switch (kind == Kind::raster && !isRaster ? Kind::features : kind) {
       case Kind::raster: {
         const auto raster = create<IGPRasterData>(CLSID_GPRasterData);
         const GPCatalogPath path(CreateScratchWorkspacePath(folder, kRasterName, L"tif"));

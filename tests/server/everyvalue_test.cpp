@@ -163,6 +163,7 @@ TEST_F(EveryValue, ArrivesAsItWasSent) {
       {L"DETable", points, L"GPFeatureRecordSetLayer"},
       {L"GPTableView", points, L"GPFeatureRecordSetLayer"},
       {L"GPFeatureLayer", points, L"GPFeatureRecordSetLayer"},
+      {L"GPGSXGeoData", points, L"GPFeatureRecordSetLayer"},
       {L"GPRecordSet", points},
       {L"GPFeatureRecordSetLayer", points},
       {L"GPRasterLayer", raster, L"DERasterDataset"},
