@@ -1,5 +1,6 @@
 #include "src/consolidation/packagefolders.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "platform/com/answer.h"
@@ -53,6 +54,16 @@ std::set<std::wstring> entriesOf(const String& folder) {
 }
 
 }  // namespace
+
+bool PackageFolders::isCommonData(const String& file, const String& release) {
+  const FileSystemPath folder(release);
+  const Names all[] = {Names(), namesForStaging()};
+  const auto isRelease = [&](const Names& names) { return folder.GetFile() == names.release; };
+  const auto isIn = [&](const Names& names) {
+    return liesIn(file.view(), (folder.GetPath() + L"/" + names.commonData).view());
+  };
+  return std::ranges::any_of(all, isRelease) && std::ranges::any_of(all, isIn);
+}
 
 void PackageFolders::make(const String& package, bool withParts, const Names& names) {
   *this = {};

@@ -33,6 +33,8 @@ class PackageFolders {
     String release = L"v105", commonData = L"commondata", userData = L"userdata";
   };
   static Names namesForStaging() { return {L"v101", L"cd", L"ud"}; }
+  // Whether a file is common data of the package whose release folder this is.
+  static bool isCommonData(const String& file, const String& release);
 
   // Makes the folders. Throws, after a message, when the package folder is missing, lies in a geodatabase or
   // holds half of a package, or when one of the others exists.

@@ -111,7 +111,8 @@ void swizzleIfDocument(PackageRun& run, const String& path) {
 
 bool isToolboxs(const PackageRun& run, const String& file) {
   const String& folder = run.stores.toolboxFolder;
-  return !folder.IsEmpty() && liesIn(file.view(), folder.view());
+  return !folder.IsEmpty() &&
+         (liesIn(file.view(), folder.view()) || PackageFolders::isCommonData(file, folder));
 }
 
 std::optional<String> swizzledPath(PackageRun& run, const String& given) {

@@ -21,7 +21,7 @@ void swizzleIfDocument(PackageRun& run, const String& path);
 // several with ";" between them. Only whole paths count: "town" is a word, also when there is such a folder.
 String swizzledText(PackageRun& run, const String& text);
 
-// Whether a file is the toolbox's own, and may be changed with it: others use the rest.
+// Whether a file is the toolbox's own or was staged with it, and may be changed with it: others use the rest.
 bool isToolboxs(const PackageRun& run, const String& file);
 
 // Whether the name leads to the server's data now. `withConnections`: also one of a database without a

@@ -462,5 +462,24 @@ TEST_P(AtServerBy, PythonToolboxesAnswerAsTheyDid) {
   EXPECT_EQ(run(service / "v101/Town.pyt", "Count"), "beside3");
 }
 
+// A project without scripts keeps no shape in the package: the layer file has a place beside the toolbox's folder there.
+TEST_F(AtServer, LayerFilesFromElsewhereLeadToTheServersData) {
+  ComPtr<IGPTool> copying, task;
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const std::wstring file = folder.file(L"lots.lyr");
+  fs::rename(town / "data/drawn.lyr", file);
+  toolbox = newToolbox(town / "tools", "Plain");
+  ASSERT_OK(toolbox->put_Alias(L"town"));
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
+  ASSERT_OK(process->putref_Tool(copying.get()));
+  ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", file.c_str()).get()));
+  ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", L"in_memory/copy").get()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Copy", L"", L"", L"", nullptr, task.out()));
+  ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+  ASSERT_OK(task->Store());
+  stage("Plain.tbx", true), moveToServer(L"Town.tbx");
+  EXPECT_EQ(count(table(fromUtf8(run(service / "v101/Town.tbx", "Copy"))).get()), 2);
+}
+
 }  // namespace
 }  // namespace qiro::test
