@@ -86,7 +86,8 @@ ComPtr<IArray> newArray() {
 }
 ComPtr<IArray> readList(const StorageFile& file, const wchar_t* name, const IID& kind) {
   const auto stream = file.read(name);
-  return stream ? readObjects(file, stream.get(), kind) : newArray();
+  if (!stream) file.refuse();  // maps are no globe
+  return readObjects(file, stream.get(), kind);
 }
 
 template <class Item>

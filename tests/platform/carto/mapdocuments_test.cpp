@@ -174,6 +174,7 @@ TEST_F(MapDocuments, RefuseWhatIsNoneAndWhatWouldNotOpenAgain) {
     ASSERT_LT(damaged->Open(folder.file(L"damaged.mxd").c_str(), L""), 0) << size;
     ASSERT_NE(pendingError().find("damaged.mxd"), std::string::npos);
   }
+  EXPECT_LT(create<IGlobeDocument>(CLSID_GlobeDocument)->Open(path.c_str(), L""), 0);
   ComPtr<IGroupLayer> outermost = create<IGroupLayer>(CLSID_GroupLayer);
   for (int i = 0; i < 250; ++i) {
     const auto outer = create<IGroupLayer>(CLSID_GroupLayer);
