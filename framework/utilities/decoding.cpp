@@ -28,6 +28,7 @@
 #include "platform/gp/servicevalues.h"
 #include "platform/raster/raster.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/errortext.h"
 #include "platform/text/told.h"
 #include "qiro/copying/areafilters.h"
 #include "qiro/toolbase/givenextent.h"
@@ -154,10 +155,15 @@ HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   else if (!asked.IsEmpty() && asked != decoded.where)
     RETURN_IF_FAILED(
         answer([&] { decoded.where = String(bothConditions(decoded.where.str(), asked.str())); }));
-  decoded.data = dataOf(query<IUnknown>(layer).get());
-  return decoded.data
-             ? answer([&] { takeJoin(query<IUnknown>(layer).get(), decoded); })
-             : reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that is there.");
+  String reason;
+  {
+    const KeptError ofOthers;
+    decoded.data = dataOf(query<IUnknown>(layer).get());
+    if (!decoded.data) reason = takeErrorText();
+  }
+  if (decoded.data) return answer([&] { takeJoin(query<IUnknown>(layer).get(), decoded); });
+  return reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that " +
+                                 (reason.IsEmpty() ? L"is there." : L"can be opened. " + reason.str()));
 }
 
 // An area is given itself or by the environments.

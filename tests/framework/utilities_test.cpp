@@ -120,6 +120,11 @@ TEST_F(Utilities, ALayerFileHasTheRowsAndFieldsOfItsLayer) {
   const auto lost = test::valueOf(L"GPTableView", folder.file(L"lost.lyr").c_str());
   EXPECT_LT(utilities->DecodeDETable(lost.get(), none.out()), 0);
   EXPECT_NE(test::pendingError().find("lost.lyr"), std::string::npos);
+  layer->putref_FeatureClass(nullptr), closeWorkspace();
+  std::filesystem::rename(folder.file(L"city.gdb"), folder.file(L"away.gdb"));
+  const auto value = test::valueOf(L"GPTableView", folder.file(L"points.lyr").c_str());
+  EXPECT_LT(utilities->DecodeTableView(value.get(), ComPtr<ITable>().out(), nullptr), 0);
+  EXPECT_NE(test::pendingError().find("city.gdb'"), std::string::npos) << "what is lost";
 }
 
 // Its name then stands for what lies in the workspace.
