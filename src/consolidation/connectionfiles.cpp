@@ -78,12 +78,15 @@ bool hasConnectionFile(const String& path) {
 
 void ConnectionFiles::tellOfLogin(IWorkspace& workspace) {
   ComPtr<IPropertySet> connection;
-  BString path;
+  BString path, login;
   bool needsLogin = false;
   if (FAILED(workspace.get_ConnectionProperties(connection.out())) || !connection) return;
+  const auto shown = withoutSecrets(*connection, needsLogin);
+  if (!needsLogin) return;
   check(workspace.get_PathName(path.out()));
-  withoutSecrets(*connection, needsLogin);
-  if (needsLogin && told_.emplace(path.view()).second) warnOfLogin(path.c_str());
+  check(
+      create<IWorkspaceFactoryConnectionText>(CLSID_PldWorkspaceFactory)->ToString(shown.get(), login.out()));
+  if (told_.emplace(login.view()).second) warnOfLogin(path.IsEmpty() ? login.c_str() : path.c_str());
 }
 
 String ConnectionFiles::copyOf(const String& path, const String& releaseFolder, IWorkspace* workspace) {

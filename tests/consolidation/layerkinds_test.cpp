@@ -428,6 +428,7 @@ TEST_F(LayerKindsOnServer, StayOnServerWithoutTheirPassword) {
                                      nullptr));
   }
   EXPECT_NE(textOf(messages.get(), 0).find("has to log in to its server"), std::string::npos);
+  EXPECT_NE(textOf(messages.get(), 0).find("DATABASE=" + onServer->name()), std::string::npos);
   EXPECT_FALSE(holds("secretmark"));
   EXPECT_EQ(onServer->ask("SELECT \"IMAGE\" FROM sheets"), "gone.tif") << "others use it";
   EXPECT_EQ(mapContentElsewhere((package / "v105" / "town.mxd").wstring()), shown);
