@@ -48,9 +48,10 @@ String TravellingFolder::cleaned(const String& text) {
 std::set<String> TravellingFolder::takeCleanedAddresses() { return std::exchange(cleanedAddresses, {}); }
 
 StoredPath::StoredPath(const String& path) : full(path) {
-  if (path.IsEmpty() || !current || !(current->relative_ || relativePart)) return;
-  if (TravellingFolder::isSaved() && !TravellingFolder::holds(path)) return;
-  if (ConvertToRelativePath(current->folder_, path, relative) && TravellingFolder::isSaved()) full.Empty();
+  if (path.IsEmpty() || !current) return;
+  const bool travels = TravellingFolder::holds(path);
+  const bool isRelative = TravellingFolder::isSaved() ? travels : current->relative_ || relativePart;
+  if (isRelative && ConvertToRelativePath(current->folder_, path, relative) && travels) full.Empty();
 }
 
 String StoredPath::found() const {
