@@ -18,6 +18,7 @@
 #include "tests/support/mapcontent.h"
 #include "tests/support/mappicture.h"
 #include "tests/support/messages.h"
+#include "tests/toolbase/fixture.h"
 
 namespace qiro::test {
 namespace {
@@ -432,6 +433,8 @@ TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
   elementAt<ILayer>(layers.get(), 1)->put_Name(L"a.b/c");
   ASSERT_OK(saveLayerFile(elementAt<ILayer>(layers.get(), 0).get(), folder.file(L"group.lyr").c_str()));
   const std::string before = mapContent(folder.file(L"group.lyr"));
+  std::ofstream(folder.path() / "group.lyr.xml") << "<metadata/>";
+  ASSERT_OK(layers->Add(valueOf(L"GPGroupLayer", folder.file(L"group.lyr").c_str()).get()));
   ConsolidateProjectClass packing;
   ASSERT_OK(packing.ConsolidateLayers(layers.get(), true, true, package.wstring().c_str(), nullptr, false,
                                       false, false, false, L"", false, nullptr, nullptr));
@@ -439,6 +442,7 @@ TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
   const fs::path there = moved();
   EXPECT_EQ(mapContentElsewhere((there / "v105" / "0000Group.lyr").wstring()), before);
   EXPECT_TRUE(fs::exists(there / "v105" / "0001a_b_c.lyr"));
+  EXPECT_TRUE(fs::exists(there / "v105" / "0002Group.lyr.xml")) << "what the file tells of itself";
 }
 
 TEST_P(PackedMaps, LayersAreArchivesThatShowTheSame) {

@@ -6,7 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/dataelement.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/documentplace.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
@@ -57,7 +57,7 @@ void refuseSeveralWorkspaces(PackageRun& run) {
 
 // A value that was read from a layer file knows where that lies.
 String fileOf(IUnknown* element) {
-  const String path = query<ILayer>(element) ? String() : told(element, &IDataElement::get_CatalogPath);
+  const String path = textOf(query<IGPValue>(element).get());
   return path.EndsWithNoCase(L".lyr") ? path : String();
 }
 
