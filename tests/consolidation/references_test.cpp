@@ -285,13 +285,17 @@ TEST_F(References, TellPointsOfOneTableApart) {
 TEST_F(References, FindTheRowsOfShapefilesByTheirIds) {
   run("cd '" + sources.string() +
       "' && ogr2ogr lots.shp town.gpkg lots 2>/dev/null && "
-      "ogr2ogr others.shp town.gpkg lots 2>/dev/null");
+      "ogr2ogr others.shp town.gpkg lots 2>/dev/null && ogr2ogr labelled.shp town.gpkg lots 2>/dev/null");
   const auto files = opened(CLSID_ShapefileWorkspaceFactory, sources);
   const auto lots = table(files, L"lots");
   layer(L"ids", lots, L"FID > 5");
   select(layer(L"defined", lots), L"NUM > 6 AND NUM < 9", true);
   layer(L"others", table(files, L"others"));
   for (const auto& each : layers) showFields(each, true);
+  const auto label = create<ILabelExpression>(CLSID_LabelClass);
+  ASSERT_OK(label->put_Expression(L"[FID]"));
+  ASSERT_OK(query<ILabelClassCollectionEdit>(layer(L"labelled", table(files, L"labelled")))
+                ->AddLabelClass(query<ILabelClass>(label).get()));
   writeMap();
   const auto before = shownBy(mapContent(document_.wstring()));
   const auto extent = create<IEnvelope>(CLSID_Envelope);
@@ -300,6 +304,7 @@ TEST_F(References, FindTheRowsOfShapefilesByTheirIds) {
   auto after = shownElsewhere("v105");
   EXPECT_EQ(after["ids"], before.at("ids"));
   EXPECT_EQ(after["defined"], before.at("defined"));
+  EXPECT_EQ(after["labelled"], "'10' \n'11' \n'4' \n'5' \n'6' \n'7' \n'8' \n'9' \n");
   EXPECT_NE(before.at("defined").find("'7/"), std::string::npos) << before.at("defined");
   const auto countIn = [&](const char* file) {
     return run("ogrinfo -ro -q '" + (package / "commondata/sources").string() + "' " + file +

@@ -10,6 +10,8 @@ namespace qiro::consolidation {
 // the workspace that the layer's data comes from; it and `map` may be null.
 void fixRenderer(PackageRun& run, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
                  IWorkspace* source, IMap* map);
+// The fields that one renderer names itself.
+void fixFields(IFeatureRenderer* renderer, const FieldFinder& find);
 // What draws a layer and is kept apart from it, in an object of its own.
 void takeOverDrawing(IUnknown* source, IUnknown* copy);
 

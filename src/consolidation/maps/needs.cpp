@@ -13,6 +13,7 @@
 #include "platform/text/bstring.h"
 #include "platform/text/told.h"
 #include "src/consolidation/maps/copiedfields.h"
+#include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/packagedjoins.h"
 #include "src/utilities/report.h"
@@ -55,6 +56,7 @@ class Recorder {
       BString text;
       if (SUCCEEDED(label->get_WhereClause(text.out()))) recordCondition(shown, text.c_str());
     }
+    recordShownFields(shown, layer);
   }
 
   void recordCondition(const ComPtr<ITable>& shown, const String& text) {
@@ -91,6 +93,17 @@ class Recorder {
     check(origin.table->get_OIDFieldName(id.out()));
     if (origin.field.CompareNoCase(id) == 0) idsCount(origin.table);
     return true;
+  }
+
+  // Labels and classes may go by ids, too.
+  void recordShownFields(const ComPtr<ITable>& shown, IUnknown* layer) {
+    const auto copy = cloneOf(layer);
+    const FieldFinder find{[&](const String& name) {
+      recordField(shown, name);
+      return std::optional<FieldName>();
+    }};
+    fixLabels(layer, copy.get(), {}, find);
+    fixFields(told(layer, &IGeoFeatureLayer::get_Renderer).get(), find);
   }
 
   void recordKeys(IRelationshipClass& relationship) {

@@ -26,6 +26,27 @@ void fix(const FieldFinder& find, Facet& facet, HRESULT (Facet::*get)(BSTR*),
       [&](const wchar_t* name) { return (facet.*put)(name); });
 }
 
+// The layer's data comes along. One that a package of schemas refuses on the map is welcome here: the
+// renderer is nothing without it.
+void packHeldLayer(PackageRun& run, ILayerHoldingRenderer& renderer, IMap* map) {
+  ComPtr<ILayer> held;
+  if (FAILED(renderer.get_Layer(held.out())) || !held) return;
+  const ClonedLayer clone = cloneLayer(run, held, map);
+  if (!clone.layer) return;
+  const bool schemaOnly = run.options.schemaOnly;
+  run.options.schemaOnly = schemaOnly && !isRefusedInSchemas(clone.layer.get());
+  try {
+    packLayer(run, held, clone.layer, map);
+  } catch (...) {
+    run.options.schemaOnly = schemaOnly;
+    throw;
+  }
+  run.options.schemaOnly = schemaOnly;
+  if (const auto features = query<IFeatureLayer>(clone.layer)) check(renderer.putref_Layer(features.get()));
+}
+
+}  // namespace
+
 void fixFields(IFeatureRenderer* renderer, const FieldFinder& find) {
   // Class breaks have it as their second field, too. Its new name may be the old one of another field.
   BString normalization;
@@ -55,27 +76,6 @@ void fixFields(IFeatureRenderer* renderer, const FieldFinder& find) {
       find, [&](BSTR* name) { return answerText(normalization.view(), name); },
       [&](const wchar_t* name) { return part->put_NormalizationField(name); });
 }
-
-// The layer's data comes along. One that a package of schemas refuses on the map is welcome here: the
-// renderer is nothing without it.
-void packHeldLayer(PackageRun& run, ILayerHoldingRenderer& renderer, IMap* map) {
-  ComPtr<ILayer> held;
-  if (FAILED(renderer.get_Layer(held.out())) || !held) return;
-  const ClonedLayer clone = cloneLayer(run, held, map);
-  if (!clone.layer) return;
-  const bool schemaOnly = run.options.schemaOnly;
-  run.options.schemaOnly = schemaOnly && !isRefusedInSchemas(clone.layer.get());
-  try {
-    packLayer(run, held, clone.layer, map);
-  } catch (...) {
-    run.options.schemaOnly = schemaOnly;
-    throw;
-  }
-  run.options.schemaOnly = schemaOnly;
-  if (const auto features = query<IFeatureLayer>(clone.layer)) check(renderer.putref_Layer(features.get()));
-}
-
-}  // namespace
 
 void fixRenderer(PackageRun& run, IFeatureRenderer* renderer, const FieldFinder& find, IFields* fields,
                  IWorkspace* source, IMap* map) {
