@@ -267,6 +267,11 @@ TEST_P(PackedMaps, AndTheirServicesReadOneServer) {
   ASSERT_OK(packMap());
   EXPECT_EQ(mapContent((folder.path() / "first" / "v105" / "town.mxd").wstring()), before);
   EXPECT_EQ(mapContent((package / "v105" / "town.msd").wstring()), before);
+  const TemporaryFolder there;
+  ConsolidateProjectClass packing;
+  ASSERT_OK(packing.ConsolidateFolder(folder.path().wstring().c_str(), false, there.path().wstring(), nullptr,
+                                      false, false, L"", nullptr, nullptr));
+  EXPECT_EQ(mapContent((there.path() / "town.msd").wstring()), before) << "the connection file came along";
 }
 
 // Who has made the map may have made the link, too.

@@ -6,6 +6,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/place.h"
+#include "platform/text/told.h"
 #include "src/consolidation/copydata.h"
 
 namespace qiro::consolidation {
@@ -17,6 +18,9 @@ ComPtr<IDataset> dataBehind(const PackageRun& run, const DataConnection& connect
   ComPtr<IUnknown> opened;
   const String path = connection.workspace.Mid(connection.workspace.Find(L'=') + 1);
   if (run.folders.hold(path) || nameOfConnection(connection, name.out()) != S_OK) return nullptr;
+  // What is still on a server stays there: its layers were packed before.
+  const auto workspace = told(name, &IDatasetName::get_WorkspaceName);
+  if (told(workspace, &IWorkspaceName::get_Type) == qiroRemoteDatabaseWorkspace) return nullptr;
   return SUCCEEDED(name->Open(opened.out())) ? query<IDataset>(opened) : nullptr;
 }
 
