@@ -69,12 +69,19 @@ class Renaming final : public Dialect {
   const bool forFirst_;
 };
 
+// A query within a condition reads other tables, and its names mean their fields first of all: the first table answers it
+// unless it says that it means the second one.
 bool isOfFirst(const Expression& expression, const JoinStore::Layout& layout) {
-  bool alone = true;
+  const auto meant = [&](const Expression& column) { return layout.info.meant(dotted(column.name)); };
+  if (expression.kind == Expression::Kind::column)
+    return meant(expression) >= 0 && layout.isOfFirst(meant(expression));
+  bool alone =
+      std::ranges::all_of(expression.parts, [&](const Expression& part) { return isOfFirst(part, layout); });
+  if (expression.query.empty()) return alone;
   forEachPart(expression, [&](const Expression& part) {
-    if (part.kind != Expression::Kind::column) return;
-    const std::int32_t field = layout.info.meant(dotted(part.name));
-    alone = alone && field >= 0 && layout.isOfFirst(field);
+    const bool saysTable = part.kind == Expression::Kind::column && part.name.size() > 1;
+    const std::int32_t field = saysTable ? meant(part) : -1;
+    alone = alone && (field < 0 || layout.isOfFirst(field));
   });
   return alone;
 }

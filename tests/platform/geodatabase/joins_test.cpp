@@ -112,6 +112,7 @@ TEST_P(Joins, AreSearchedByFieldsOfBothTables) {
       {L"lots.OBJECTID IN (3, 6)", L"ORDER BY owners.NAME DESC", "lot 5 lot 2"},
       {L"lots.OBJECTID > 5 AND lots.OBJECTID < 2", L"", ""},
       {L"rowid = 3 AND owners.ID > 0 OR OID = 2", L"", "lot 1 lot 2"},
+      {L"lots.OWNER IN (SELECT ID FROM owners WHERE ID < 5) AND owners.NAME <> 'Ann2'", L"", "lot 2 lot 6"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(narrow(each.condition));
