@@ -342,7 +342,7 @@ class _Program:
             known = RunKnown(script, users, files)
             calls.append({"script": script.path, "writes": known.writes, "calls": known.calls})
             found = [(line, uses, self._folders(self._meant(folder))) for line, folder, uses in known.folders]
-            found += [(line, uses, self._folders(self._meant(text))) for line, text, uses in known.given
+            found += [(line, uses, self._given(self._meant(text))) for line, text, uses in known.given
                       if self._is_workspace(self._meant(text))]
             found += [(gap.line, gap.uses, self._fitting(self._meant(gap.path), gap.source)) for gap in known.gaps]
             found += [(line, [], [{"path": os.path.dirname(root), "hasHome": True}]) for line in climbs(script, own)]
@@ -366,6 +366,11 @@ class _Program:
         """Whether a tool may use all that is there; of a server that would be too much. A name alone is that of a table."""
         is_place = is_here(text) if os.path.isabs(text) else text.lower().endswith(DATABASES)
         return is_place and database_of(text) in (None, text) and not text.lower().endswith(CONNECTIONS)
+
+    def _given(self, workspace):
+        """Into a folder many tools only write, and years of results may lie there: its user hears of it instead."""
+        return [dict(place, hasHome=place["hasHome"] or not database_of(place["path"]))
+                for place in self._folders(workspace)]
 
     def _read_by_others(self):
         """Geodatabases that nobody asks for by the names of their datasets."""

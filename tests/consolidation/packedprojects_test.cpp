@@ -192,6 +192,8 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
       {"Opened", "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.Notes_helpers())"},
       {"GivenWhole",
        "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.List_helpers('PROJECT/data/city.gdb'))"},
+      {"GivenFolder",
+       "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.List_helpers('PROJECT/data/results'))"},
       {"Signs",
        "told = open(\"PROJECT/data/lists/L'Aquila.txt\").read()\n"
        "told += open(os.path.join('PROJECT/data/lists', 'old [1].txt')).read()\n"
@@ -210,6 +212,7 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
        "told = [os.path.basename(each) for each in sorted(files, key=os.path.getmtime)]"}};
   const auto now = fs::file_time_type::clock::now();
   fs::create_directory(project / "data/years"), fs::create_directory(project / "data/Ann's");
+  fs::create_directory(project / "data/results"), write("data/results/map 2019.txt", "large");
   write("data/Ann's/2024.txt", "a"), write("data/Ann's/2025.txt", "b");
   write("data/lists/L'Aquila.txt", "L"), write("data/lists/old [1].txt", "old");
   for (const char* const each : {"ashes", "elms", "oaks"})
@@ -243,6 +246,7 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
     pack(toolbox, folder.path() / name);
   }
   EXPECT_EQ(before.back(), "['oaks.txt', 'ashes.txt', 'elms.txt']");
+  EXPECT_FALSE(fs::exists(folder.path() / "GivenFolder/v105/data/results/map 2019.txt"));
   fs::remove_all(project);
   for (std::size_t i = 0; i < std::size(cases); ++i)
     EXPECT_EQ(runTool(folder.path() / cases[i].name / "v105" / (std::string(cases[i].name) + ".tbx"),
