@@ -1633,12 +1633,13 @@ class PackedTaskToolboxes : public PackedToolboxes {
   }
   // `asked` is the parameter that its user gives.
   void addTask(const wchar_t* name, const wchar_t* asked, const ComPtr<IGPParameter>& shown,
-               const std::vector<std::pair<const wchar_t*, ComPtr<IGPValue>>>& choices) {
+               const std::vector<std::pair<const wchar_t*, ComPtr<IGPValue>>>& choices,
+               const ComPtr<IGPValue>& preset = nullptr) {
     ComPtr<IGPTool> tool;
     const auto process = create<IMdProcess>(CLSID_MdProcess);
     const auto list = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
     ASSERT_OK(process->putref_Tool(tally.get()));
-    ASSERT_OK(process->PutValue(L"points", points().get()));
+    ASSERT_OK(process->PutValue(L"points", (preset ? preset : points()).get()));
     ASSERT_OK(process->PutValue(L"above", valueOf(L"GPString", L"2").get()));
     for (const auto& [choice, value] : choices) ASSERT_OK(list->AddCode(value.get(), choice));
     ASSERT_OK(jobs->CreateTool(qiroGPToolKindTask, name, L"", L"", L"", nullptr, tool.out()));
@@ -1662,6 +1663,8 @@ class PackedTaskToolboxes : public PackedToolboxes {
             {{L"most", valueOf(L"GPString", L"1")}, {L"few", valueOf(L"GPString", L"3")}});
     addTask(L"Where", L"points", parameterOf(L"points", L"GPString", valueOf(L"GPString", L"town")),
             {{L"town", points()}});
+    addTask(L"Beside", L"above", parameterOf(L"above", L"GPString", nullptr, qiroGPParameterTypeOptional), {},
+            valueOf(L"DEFeatureClass", L"%packageWorkspace%/city.gdb/points"));
   }
   HRESULT packTasks(bool forService, bool converts = false) {
     ConsolidateProjectClass packing;
@@ -1700,6 +1703,7 @@ TEST_F(PackedTaskToolboxes, RunInOtherProcesses) {
   EXPECT_EQ(runThere("v105/package.tbx", "Above_jobs('few')"), "1\n");
   EXPECT_EQ(runThere("v105/package.tbx", "Above_jobs('most')"), "3\n");
   EXPECT_EQ(runThere("v105/package.tbx", "Where_jobs()"), "2\n") << "the preset data went along";
+  EXPECT_EQ(runThere("v105/package.tbx", "Beside_jobs('1')"), "3\n");
   for (const char* const file : {"package.tbx", "Town.tbx"})
     EXPECT_EQ(std::filesystem::status(elsewhere / "v105" / file).permissions() &
                   std::filesystem::perms::owner_write,

@@ -9,6 +9,7 @@
 #include "platform/text/filesystempath.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/toolbase/toolservices.h"
+#include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/resultparts.h"
@@ -54,16 +55,17 @@ bool isInstalledDelete(IMdProcess& process) {
   return isInstalled && nameOf(*tool).CompareNoCase(L"Delete") == 0;
 }
 
-// With its own settings, but that outputs of earlier runs are no obstacle.
-void needValidTask(PackageRun& run, IMdProcess& process) {
+// In its toolbox's folder and with its own settings, but that outputs of earlier runs are no obstacle.
+void needValidTask(PackageRun& run, const String& toolbox, IMdProcess& process) {
   if (isInstalledDelete(process)) return;
+  const WithinToolbox within(run, toolbox);
   ComPtr<IGPEnvironmentManager> own;
   ComPtr<IGPMessages> messages;
   BString name;
   const auto element = query<IMdProcessElement>(cloneOf(ComPtr<IMdProcess>(&process)));
   check(process.get_EnvironmentManager(own.out()));
-  const auto settings = own ? cloneOf(own) : create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
   const WithSettings here(run, own.get());  // names without a folder lie in its workspace
+  const auto settings = run.inHand.settings;
   check(query<IGPEnvironmentManagerSettings>(settings)->put_OverwriteOutput(VARIANT_TRUE));
   check(element->Validate(VARIANT_FALSE, settings.get(), messages.out()));
   if (!messages || !IsErrorMessage(messages.get())) return;
@@ -89,8 +91,8 @@ ComPtr<IPropertySet> unlessEmpty(const ComPtr<IPropertySet>& set) {
 }
 
 // Its data is packed with it.
-ComPtr<IGPTool> packTaskTool(PackageRun& run, const ComPtr<IGPTool>& tool) {
-  if (const auto process = processOf(*tool)) needValidTask(run, *process);
+ComPtr<IGPTool> packTaskTool(PackageRun& run, const String& toolbox, const ComPtr<IGPTool>& tool) {
+  if (const auto process = processOf(*tool)) needValidTask(run, toolbox, *process);
   const auto copy = packTool(run, tool);
   if (const auto task = query<IGPTask>(copy)) {
     check(task->put_IsPackaged(VARIANT_TRUE));
@@ -109,7 +111,8 @@ PackedTasks copyTaskToolbox(PackageRun& run, IGPToolbox& toolbox) {
   ComPtr<IEnumGPTool> sources;
   std::vector<ComPtr<IGPTool>> tools;
   check(toolbox.get_Tools(sources.out()));
-  for (const ComPtr<IGPTool>& tool : elementsOf(sources)) tools.push_back(packTaskTool(run, tool));
+  for (const ComPtr<IGPTool>& tool : elementsOf(sources))
+    tools.push_back(packTaskTool(run, pathOf(toolbox), tool));
   joinPlaces(run, nullptr);
 
   PackedTasks packed{pathOf(*packaged), layersOfTasks(run, tools, &ToolState::TaskLayers::inputs),
