@@ -7,6 +7,7 @@
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/elements.h"
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/name.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/os/files.h"
@@ -18,6 +19,13 @@ namespace {
 
 std::wstring textOf(const std::filesystem::path& path) { return fromUtf8(path.string()); }
 
+// Nothing is opened: of a database it is enough that it is there.
+bool isThere(IDatasetName* dataset, const std::wstring& workspace) {
+  const bool isPlainFolder = isFolder(workspace) && !isGeodatabaseFolder(workspace);
+  return FileExists(isPlainFolder ? workspace + L"/" + told(dataset, &IDatasetName::get_Name).str()
+                                  : workspace);
+}
+
 void repointSource(IDataLayer* layer, const std::filesystem::path& folder) {
   BString base, path;
   ComPtr<IName> name;
@@ -26,12 +34,14 @@ void repointSource(IDataLayer* layer, const std::filesystem::path& folder) {
   const auto before = toSystemPath(base.view());
   if (before == folder) return;
   layer->get_DataSourceName(name.out());
-  if (const auto dataset = query<IDatasetName>(name)) dataset->get_WorkspaceName(workspace.out());
+  const auto dataset = query<IDatasetName>(name);
+  if (dataset) dataset->get_WorkspaceName(workspace.out());
   // What was found already may lie beside another folder than the file's own: in a package that is the package's.
-  if (!workspace || FAILED(workspace->get_PathName(path.out())) || FileExists(path.view())) return;
+  if (!workspace || FAILED(workspace->get_PathName(path.out())) || isThere(dataset.get(), path.c_str()))
+    return;
   const auto way = toSystemPath(path.view()).lexically_relative(before);
   const auto moved = (folder / way).lexically_normal();
-  if (way.empty() || !FileExists(textOf(moved))) return;
+  if (way.empty() || !isThere(dataset.get(), textOf(moved))) return;
   workspace->put_PathName(textOf(moved).c_str());
   layer->put_RelativeBase(textOf(folder).c_str());
 }

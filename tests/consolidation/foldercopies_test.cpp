@@ -216,6 +216,11 @@ TEST_F(FolderPackages, LayersShowThePackagedData) {
   EXPECT_EQ(count(query<ITable>(wells).get()), 4);
   ASSERT_OK(layers->OpenLayerFile((package / "maps/heights.lyr").wstring().c_str(), layer.out()));
   EXPECT_TRUE(told(layer, &ILayer::get_Valid));
+  fs::create_directory(package / "sent");  // in one folder with its data, as it is sent to somebody
+  for (const char* const each : {"maps/heights.lyr", "heights.tif"})
+    fs::rename(package / each, package / "sent" / fs::path(each).filename());
+  ASSERT_OK(layers->OpenLayerFile((package / "sent/heights.lyr").wstring().c_str(), layer.out()));
+  EXPECT_TRUE(told(layer, &ILayer::get_Valid));
   EXPECT_FALSE(holds(town.string()));
 }
 
