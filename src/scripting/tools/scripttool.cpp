@@ -13,6 +13,7 @@
 #include "qiro/scripting/scripttoolquestions.h"
 #include "src/scripting/lists/gpenumlist.h"
 #include "src/scripting/rows/gpenumobject.h"
+#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 
@@ -152,7 +153,8 @@ HRESULT GpScriptBase::GetParameterValues(std::int32_t index, IDispatch** values)
 HRESULT GpScriptBase::SetParameterAsText(std::int32_t index, const wchar_t* text) {
   HRESULT hr = S_OK;
   const auto parameters = scriptParameters(hr);
-  return parameters ? parameters->SetParameterAsText(index, text) : hr;
+  const String own = withVariables(text, m_environmentManager.get());  // the caller's settings are others
+  return parameters ? parameters->SetParameterAsText(index, own) : hr;
 }
 HRESULT GpScriptBase::CopyParameter(std::int32_t from, std::int32_t to) {
   HRESULT hr = S_OK;
