@@ -13,7 +13,6 @@
 #include "qiro/scripting/scripttoolquestions.h"
 #include "src/scripting/lists/gpenumlist.h"
 #include "src/scripting/rows/gpenumobject.h"
-#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 
@@ -153,8 +152,7 @@ HRESULT GpScriptBase::GetParameterValues(std::int32_t index, IDispatch** values)
 HRESULT GpScriptBase::SetParameterAsText(std::int32_t index, const wchar_t* text) {
   HRESULT hr = S_OK;
   const auto parameters = scriptParameters(hr);
-  const String own = withVariables(text, m_environmentManager.get());  // the caller's settings are others
-  return parameters ? parameters->SetParameterAsText(index, own) : hr;
+  return parameters ? parameters->SetParameterAsText(index, text) : hr;
 }
 HRESULT GpScriptBase::CopyParameter(std::int32_t from, std::int32_t to) {
   HRESULT hr = S_OK;
