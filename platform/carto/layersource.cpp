@@ -160,9 +160,14 @@ HRESULT KeptSelection::save(IStream* stream, Loss loss) const {
                  L": the table has no ids that last, by which they could be found");
   if (!isEmpty && loss == Loss::ofSelection) kept.reset();
   if (kept && loss == Loss::ofRows) kept = create<IFIDSet>(CLSID_FIDSet);
-  if (areReplaced(kept.get())) {
+  bool isGone = false;
+  {
+    const KeptError quiet;  // the ids stay where nobody can tell, as of a server that is away
+    answer([&] { isGone = areReplaced(kept.get()); });
+  }
+  if (isGone) {
     Losses::tell(
-        L"the saved layer has none of its selected rows: they were written anew since. Select them again");
+        L"the saved layer has none of its selected rows: they were deleted since, or written anew. Select them again");
     kept = create<IFIDSet>(CLSID_FIDSet);
   }
   return SaveObject(kept.get(), stream, false);
@@ -531,7 +536,7 @@ HRESULT LayerSource::save(IStream* stream) {
   RETURN_IF_FAILED(WritePath(stream, now->relativeBase));
   RETURN_IF_FAILED(WriteString(stream, now->definition));
   // Ids that end with the open table lead to other rows in the next one.
-  const bool passes = now->table && hasPassingIds(*now->table);
+  const bool passes = now->isOpen() && hasPassingIds(*now->table);
   const Losses told(datasetNameOf(query<IUnknown>(now->table).get()));
   using Loss = KeptSelection::Loss;
   RETURN_IF_FAILED(now->selection.save(stream, passes ? Loss::ofSelection : Loss::none));

@@ -170,6 +170,19 @@ TEST_F(Layers, AreNotValidWhenTheirDataGoesWhileTheyHaveItOpen) {
   EXPECT_TRUE(isValid(layer.get()) && told(table, &IStandaloneTable::get_Valid));
 }
 
+// Nobody else's layers in a map could be saved.
+class LostLayers : public OfEveryKind<Layers> {};
+INSTANTIATE_FOR_KINDS(LostLayers);
+
+TEST_P(LostLayers, AreSavedAllTheSame) {
+  const auto layer = pointLayer();
+  ComPtr<IFeatureClass> points;
+  ASSERT_OK(select(layer.get(), L"NUM = 7"));
+  ASSERT_OK(query<IFeatureLayer>(layer)->get_FeatureClass(points.out()));
+  ASSERT_OK(query<IDataset>(points)->Delete());
+  EXPECT_OK(saveLayerFile(layer.get(), layerFile().c_str()));
+}
+
 TEST_F(Layers, RelativeSourcesMoveAlongWithTheFile) {
   auto layer = pointLayer();
   ASSERT_OK(query<IDataLayer>(layer)->put_RelativeBase(folder.path().wstring().c_str()));
