@@ -177,7 +177,10 @@ HRESULT SetParameterValue(IGPParameterEdit* parameter, qiroGPParameterDirection 
     }
     check(parameter->putref_DataType(type.get()));
     if (list && choices) useListControl(*parameter);
-    const auto domain = told(query<IGPParameter>(parameter), &IGPParameter::get_Domain);
+    // Rows are none of the choices, which name layers: a form is drawn from their fields.
+    const auto domain = query<IGPRecordSet>(working)
+                            ? nullptr
+                            : told(query<IGPParameter>(parameter), &IGPParameter::get_Domain);
     auto candidate = cloneOf(working);
     if (candidate && !isValid(*type, domain.get(), candidate.get())) candidate->Empty();
     if (!candidate || !isValid(*type, domain.get(), candidate.get()))

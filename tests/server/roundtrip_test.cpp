@@ -299,6 +299,17 @@ TEST_F(RoundTrip, ParametersBeginWithAValueThatTheyTake) {
     query<IGPParameter>(parameter)->get_Value(held.out());
     EXPECT_EQ(test::textOf(held), given == L"large" ? L"large" : L"");
   }
+  createPoints(L"wells", 3);
+  const auto parameter = create<IGPParameterEdit>(CLSID_GPParameter);
+  ComPtr<IGPValue> rows, held;
+  ComPtr<IRecordSet> records;
+  ServiceTest::inputs({L"GPRecordSet"}, {path(L"wells")})->get_Element(0, rows.out());
+  ASSERT_OK(GPServerUtil::SetParameterDomain(parameter.get(), rows.get(), choices.get()));
+  ASSERT_OK(GPServerUtil::SetParameterValue(parameter.get(), qiroGPParameterDirectionInput, rows.get(),
+                                            choices.get()));
+  query<IGPParameter>(parameter)->get_Value(held.out());
+  ASSERT_OK(query<IGPRecordSet>(held)->get_RecordSet(records.out()));
+  EXPECT_TRUE(records);
 }
 
 TEST_F(RoundTrip, PutsRowsIntoTheScratchGeodatabaseWhateverTheWorkspaceIs) {
