@@ -78,7 +78,10 @@ TEST_F(ServiceValues, HaveRowsOfTheirOwnThatAreProjected) {
   EXPECT_NEAR(x, 333958.47, 0.01);  // as gdaltransform has it
   EXPECT_NEAR(y, 334111.17, 0.01);
 
-  // Tools may call their features rows.
+  // Tools may call their features rows. One place that is on no map takes nothing from the others.
+  ASSERT_OK(points->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"Shape", pointAt(10, 95)));
+  ASSERT_OK(row->Store());
   const auto results = create<IGPValues>(CLSID_GPValues);
   const auto plain = create<IGPRecordSet>(CLSID_GPRecordSet);
   ComPtr<IRecordSet> records;
@@ -88,6 +91,7 @@ TEST_F(ServiceValues, HaveRowsOfTheirOwnThatAreProjected) {
   ASSERT_OK(GPServerUtil::ProcessRecordSets(results.get(), VARIANT_FALSE, mercator.get()));
   query<IGeoDataset>(rowsOf(plain))->get_SpatialReference(reference.out());
   EXPECT_TRUE(isSameSystem(reference.get(), mercator.get()));
+  EXPECT_EQ(count(rowsOf(plain).get()), 1);
 }
 
 class ServiceValuesOnServer : public ServiceValues {

@@ -35,7 +35,10 @@ class RecordSet final
 
   void copyFrom(ITable& table, IQueryFilter* filter, ISpatialReference* reference) {
     SetSourceTable(copyTable(table, L"records", memory(),
-                             {.reference = reference, .filter = filter, .mayLackValues = true})
+                             {.reference = reference,
+                              .filter = filter,
+                              .mayLackValues = true,
+                              .mayLoseShapes = reference != nullptr})  // some have no place there
                        .get(),
                    nullptr);
   }
