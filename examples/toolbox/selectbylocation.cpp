@@ -7,6 +7,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/gp/layerobjects.h"
+#include "platform/gp/valuetext.h"
 #include "platform/text/told.h"
 #include "qiro/copying/mapwarnings.h"
 #include "qiro/toolbase/givenextent.h"
@@ -91,7 +92,11 @@ class SelectLayerByLocation final : public Object<GPFunctionBase> {
     ComPtr<IGPValue> value;
     RETURN_IF_FAILED(UnpackGPValue(values, index, value.out()));
     RETURN_IF_FAILED(utilities->DecodeLayer(value.get(), layer.out()));
-    return layer ? S_OK : reportError(E_INVALIDARG, L"A layer of features is needed.");
+    // Layer files may also hold groups and rasters.
+    return query<ILayerSelection>(layer)
+               ? S_OK
+               : reportError(E_INVALIDARG, L"'" + textOf(value.get()).str() +
+                                               L"' is no layer of features. Name one that is.");
   }
 
   // The others take no distance, or measure over the earth.

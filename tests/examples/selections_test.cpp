@@ -4,6 +4,7 @@
 
 #include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/relationship.h"
@@ -776,6 +777,20 @@ TEST_F(Selections, InLayerFilesHideTheirFields) {
   EXPECT_EQ(index, -1);
   copy->FindField(L"NUM", &index);
   EXPECT_GE(index, 0);
+}
+
+// A file may also hold a group.
+TEST_F(Selections, AreMadeInLayersOfFeaturesAlone) {
+  openWorkspace();
+  createPoints(L"lots", 2);
+  const std::wstring file = folder.file(L"group.lyr"), lots = path(L"lots");
+  ASSERT_OK(saveLayerFile(query<ILayer>(create<IGroupLayer>(CLSID_GroupLayer)).get(), file.c_str()));
+  for (const auto& [first, second] : {std::pair(file, lots), std::pair(lots, file)}) {
+    Variant result;
+    EXPECT_TRUE(
+        FAILED(gp.call(L"SelectByLocation_sample", {first.c_str(), L"INTERSECT", second.c_str()}, result)));
+    EXPECT_GE(gp.thrown().Find((L"'" + file + L"' is no layer of features").c_str()), 0);
+  }
 }
 
 }  // namespace
