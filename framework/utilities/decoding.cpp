@@ -347,8 +347,9 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
 // Files have endings, which are no part of their names; "my.roads" of a geodatabase is called so.
 static String nameForLayerOf(IGPValue* value, IUnknown* data) {
   const FileSystemPath path(textOf(value));
-  // Rows that came along lie nowhere. A layer without a name would be taken for an empty value.
-  if (path.IsEmpty()) return told(query<IDataset>(data), &IDataset::get_Name);
+  // Rows that came along lie nowhere. Without a name the layer would be taken for an empty value, and by that of their table,
+  // "records", later callers may mean data of their own.
+  if (path.IsEmpty()) return L"sent_rows";
   const Place place = data ? Place::of(data) : Place();
   return place && !place.isInFolder() ? path.GetFile() : path.GetBaseName();
 }

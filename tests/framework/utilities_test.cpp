@@ -143,6 +143,7 @@ TEST_F(Utilities, RowsThatCameAlongHaveFieldsAndALayerWithAName) {
   ASSERT_OK(valueOfLayer(query<IUnknown>(layer).get())->IsEmpty(&isEmpty));
   EXPECT_FALSE(isEmpty);
   EXPECT_TRUE(isMadeByTool(query<IUnknown>(layer).get())) << "others would get them by the layer's name";
+  EXPECT_NE(told(layer, &ILayer::get_Name), L"points") << "others may mean their own data by it";
 }
 
 TEST_F(Utilities, ALayerMayHaveNoData) {
