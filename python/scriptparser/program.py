@@ -396,6 +396,7 @@ class _Program:
         if not os.path.isabs(path):  # in the current folder, which may be any of these
             places = [os.path.normpath(os.path.join(place, up, path)) for up in ("", "..") for place in self._places()]
             path = next(filter(os.path.isdir, places), path)
+        path = as_called(path)
         return [database_of(path) or path]
 
     def _fitting(self, path, source):

@@ -192,6 +192,8 @@ TEST_F(PackedProjects, AreFoundByTheirOnlyWay) {
       {"Opened", "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.Notes_helpers())"},
       {"GivenWhole",
        "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.List_helpers('PROJECT/data/city.gdb'))"},
+      {"InOtherLetters",
+       "tovask.env.workspace = 'PROJECT/data/CITY.gdb'\ntold = str(sorted(tovask.ListFeatureClasses()))"},
       {"GivenFolder",
        "tovask.AddToolbox('PROJECT/tools/helpers.pyt')\ntold = str(tovask.List_helpers('PROJECT/data/results'))"},
       {"Signs",
