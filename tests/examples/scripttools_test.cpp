@@ -166,9 +166,6 @@ tools = [{"name": "Away", "parameters": [
     {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
   {"name": "Short", "parameters": [
     {"name": "folder", "type": "DEFolder"},
-    {"name": "cities", "type": "GPFeatureLayer", "direction": "Output", "need": "Derived"}]},
-  {"name": "Scratch", "parameters": [
-    {"name": "folder", "type": "DEFolder"},
     {"name": "cities", "type": "GPFeatureLayer", "direction": "Output", "need": "Derived"}]}]
 def Away():
     tovask.env.workspace = tovask.GetParameterAsText(0)
@@ -182,10 +179,6 @@ def Short():
     made = tovask.GetParameterAsText(0) + "/made"
     tovask.CopyFeatures_sample("cities", made + ".shp")
     tovask.SetParameterAsText(1, made)
-def Scratch():
-    tovask.env.scratchWorkspace = tovask.GetParameterAsText(0)
-    tovask.CopyFeatures_sample("cities", "%scratchGDB%/made")
-    tovask.SetParameterAsText(1, "%scratchGDB%/made")
 )py");
   ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"away.pyt").c_str()));
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
@@ -195,9 +188,6 @@ def Scratch():
   EXPECT_EQ(run(L"Selected", {workspace}), "cities") << told;
   // As the script says it: others name their next output so.
   EXPECT_EQ(run(L"Short", {folder.path().wstring().c_str()}), folder.path().string() + "/made") << told;
-  // Variables have the values that the script sees.
-  EXPECT_EQ(run(L"Scratch", {folder.path().wstring().c_str()}), folder.path().string() + "/scratch.gdb/made")
-      << told;
 }
 
 TEST_F(ScriptTools, ShareWorkWithProcessesThatTheyFork) {

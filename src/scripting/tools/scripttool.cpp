@@ -13,7 +13,6 @@
 #include "qiro/scripting/scripttoolquestions.h"
 #include "src/scripting/lists/gpenumlist.h"
 #include "src/scripting/rows/gpenumobject.h"
-#include "src/utilities/variabletexts.h"
 
 namespace qiro {
 
@@ -152,17 +151,8 @@ HRESULT GpScriptBase::GetParameterValues(std::int32_t index, IDispatch** values)
 }
 HRESULT GpScriptBase::SetParameterAsText(std::int32_t index, const wchar_t* text) {
   HRESULT hr = S_OK;
-  ComPtr<IGPValue> held;
-  ComPtr<IGPDataType> type;
-  String own(text);
   const auto parameters = scriptParameters(hr);
-  if (!parameters) return hr;
-  if (own.Find(L'%') >= 0 && SUCCEEDED(GetParameter(index, held.out())) && held)
-    RETURN_IF_FAILED(held->get_DataType(type.out()));
-  // Its caller would look for the data by other settings. In texts, conditions and tables "%" may stand for itself.
-  if (namesData(type.get()) && !query<IGPValueTableType>(type))
-    own = withVariables(own, m_environmentManager.get());
-  return parameters->SetParameterAsText(index, own);
+  return parameters ? parameters->SetParameterAsText(index, text) : hr;
 }
 HRESULT GpScriptBase::CopyParameter(std::int32_t from, std::int32_t to) {
   HRESULT hr = S_OK;
