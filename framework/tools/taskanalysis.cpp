@@ -4,12 +4,14 @@
 #include <vector>
 
 #include "framework/tools/toolrun.h"
+#include "framework/utilities/faults.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/gp/analysis.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "platform/text/errortext.h"
 #include "platform/text/told.h"
@@ -141,10 +143,18 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
       ComPtr<IGPMessage> message;
       if (messages) messages->get_Message(index++, message.out());
       // What users of the tool still have to say is no fault.
-      if (message && hasValue(parameter.get())) take(tool, *message, toolMessages, findings);
+      if (message && hasValue(parameter.get()) && !isLeftByRun(parameter.get(), *message))
+        take(tool, *message, toolMessages, findings);
     }
   }
 
+  // What its author's own run has made in his scratch workspace: its users have others.
+  static bool isLeftByRun(IGPParameter* parameter, IGPMessage& message) {
+    constexpr std::int32_t kRasterExistsAlready = 872;
+    const std::int32_t code = told(&message, &IGPMessage::get_ErrorCode);
+    return (code == kExistsAlready || code == kRasterExistsAlready) &&
+           textOf(told(parameter, &IGPParameter::get_Value).get()).StartsWithNoCase(L"%scratch");
+  }
   static bool hasValue(IGPParameter* parameter) {
     ComPtr<IGPValue> value;
     VARIANT_BOOL empty = VARIANT_TRUE;

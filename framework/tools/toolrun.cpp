@@ -18,6 +18,7 @@
 #include "platform/carto/layerwords.h"
 #include "platform/carto/mapoftools.h"
 #include "platform/com/answer.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/com/errorinfo.h"
@@ -371,6 +372,21 @@ HRESULT run(IGPTool* tool, const ComPtr<IArray>& parameters, ITrackCancel* cance
   return ended;
 }
 
+// A task tests the values as the framework does, before its tool, which may have tests of its own.
+HRESULT addTestOfTask(IArray* parameters, IGPEnvironmentManager* environments, IGPMessages* messages) {
+  ComPtr<IGPMessages> ofTask;
+  RETURN_IF_FAILED(create<IGPUtilities>(CLSID_GPUtilities)
+                       ->InternalValidate(parameters, parameters, VARIANT_FALSE, VARIANT_TRUE, environments,
+                                          ofTask.out()));
+  for (std::int32_t i = 0; messages && i < countOf(parameters); ++i) {
+    const auto found = told(ofTask, &IGPMessages::get_Message, i);
+    if (told(found, &IGPMessage::IsError) &&
+        !told(told(messages, &IGPMessages::get_Message, i), &IGPMessage::IsError))
+      RETURN_IF_FAILED(messages->Replace(i, found.get()));
+  }
+  return S_OK;
+}
+
 }  // namespace
 
 HRESULT runTool(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvironmentManager* environments,
@@ -400,6 +416,7 @@ HRESULT validateForRun(IGPTool* tool, ComPtr<IArray>& parameters, ComPtr<IGPMess
     ComPtr<IGPEnvironmentManager> own;
     ComPtr<IGeoProcessorImpl> session;
     if (const auto task = query<IGPTask>(tool)) check(task->get_Process(preset.out()));
+    if (preset) preset = cloneOf(preset);  // its tool completes the values, as in a run
     if (preset) check(preset->get_Tool(runs.out())), check(preset->get_EnvironmentManager(own.out()));
     if (!runs) throw E_FAIL;
     check(preset ? preset->get_Parameters(parameters.out()) : tool->get_ParameterInfo(parameters.out()));
@@ -409,8 +426,9 @@ HRESULT validateForRun(IGPTool* tool, ComPtr<IArray>& parameters, ComPtr<IGPMess
     const WorkspaceOfRun workspace(settings.get());
     const GivenValues given(parameters.get(), GivenValues::Of::all);
     check(takeAsMeant(parameters.get(), settings.get()));
-    return runs->Validate(parameters.get(), VARIANT_FALSE,
-                          settingsForHandedOn(parameters.get(), settings).get(), messages.out());
+    const auto allowed = settingsForHandedOn(parameters.get(), settings);
+    check(runs->Validate(parameters.get(), VARIANT_TRUE, allowed.get(), messages.out()));
+    return preset ? addTestOfTask(parameters.get(), allowed.get(), messages.get()) : S_OK;
   });
 }
 

@@ -6,9 +6,13 @@
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/result.h"
 #include "platform/gp/scriptobject.h"
+#include "platform/gp/tooledit.h"
 #include "platform/text/filesystempath.h"
+#include "qiro/server/taskanalysis.h"
 #include "qiro/support/latebound.h"
+#include "tests/server/towntools.h"
 #include "tests/support/geodatabase.h"
 #include "tests/toolbase/fixture.h"
 
@@ -29,16 +33,20 @@ class ToolValidation : public Geodatabase {
     ComPtr<IGPTool> tool;
     ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(name, tool.out()));
     ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
+    give(values);
+    ASSERT_OK(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), messages.out()));
+  }
+  void give(std::initializer_list<const wchar_t*> values) {
     std::int32_t index = 0;
     for (const wchar_t* const text : values) {
       const auto parameter = elementAt<IGPParameter>(parameters.get(), index++);
       ComPtr<IGPDataType> type;
       ComPtr<IGPValue> value;
       parameter->get_DataType(type.out());
-      if (text && SUCCEEDED(type->CreateValue(text, value.out())))
-        query<IGPParameterEdit>(parameter)->putref_Value(value.get());
+      if (!text || FAILED(type->CreateValue(text, value.out()))) continue;
+      query<IGPParameterEdit>(parameter)->putref_Value(value.get());
+      query<IGPParameterEdit>(parameter)->put_Altered(VARIANT_TRUE);
     }
-    ASSERT_OK(tool->Validate(parameters.get(), VARIANT_TRUE, environments.get(), messages.out()));
   }
   ComPtr<IGPValue> value(std::int32_t index) {
     ComPtr<IGPValue> held;
@@ -236,6 +244,40 @@ TEST_F(ToolValidation, ShowsWhatTheRunMakes) {
         EXPECT_EQ(summaryOfFields(shown.get()), summaryOfFields(made.get()));
       }
     }
+  }
+}
+
+// Others have scratch places of their own, and a task tests what its tool does not.
+TEST_F(ToolValidation, ExaminesTasksForThoseWhoGetThem) {
+  createPoints(L"made", 1);
+  const std::wstring city = folder.file(L"city.gdb"), heights = sampleData("elevation.tif").wstring();
+  const struct {
+    const wchar_t* tool;
+    std::initializer_list<const wchar_t*> values;
+    const char* fault;
+  } cases[] = {{L"CopyFeatures_sample", {L"places", L"made"}, "already exists"},
+               {L"CopyFeatures_sample", {L"places", L"%scratchWorkspace%/made"}, ""},
+               {L"ZoneTable_raster", {L"places", L"LOST", heights.c_str()}, "no field named LOST"}};
+  ComPtr<IGPToolbox> toolbox;
+  ComPtr<IGPTool> tool, task;
+  ASSERT_OK(toolboxesIn(folder.path().wstring())->CreateToolbox(L"Tasks", L"tasks", toolbox.out()));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Job", L"", L"", L"", nullptr, task.out()));
+  for (const auto& [name, values, fault] : cases) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    const auto found = create<IGPMessages>(CLSID_GPMessages);
+    bool hasErrors = false;
+    ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(name, tool.out()));
+    ASSERT_OK(process->putref_Tool(tool.get()));
+    ASSERT_OK(process->get_Parameters(parameters.out()));
+    give(values);
+    ASSERT_OK(process->putref_EnvironmentManager(
+        test::environments({{L"workspace", city.c_str()}, {L"scratchWorkspace", city.c_str()}}).get()));
+    ASSERT_OK(query<IGPTask>(task)->putref_Process(process.get()));
+    ASSERT_OK(task->Store());
+    GeoprocessingUtil::AnalyzeTasksForExecution(toolbox.get(), true, false, false, found.get(), &hasErrors);
+    messages = found;
+    EXPECT_EQ(hasErrors, *fault != 0) << told(0);
+    EXPECT_NE(told(0).find(fault), std::string::npos) << told(0);
   }
 }
 

@@ -225,6 +225,11 @@ TEST_F(Publishers, TasksAreExaminedAsTheyRun) {
     ASSERT_OK(task->Store());
     EXPECT_EQ(analyze(toolbox) == "fine", name == std::wstring(L"cities")) << analyze(toolbox);
   }
+  Grow::update = [](IArray* values) {
+    return GPFunctionBase::PackGPValue(valueOf(L"GPFeatureLayer", L"").get(), values, 1);
+  };
+  EXPECT_EQ(analyze(toolbox), "fine") << "its tool does without what is not there";
+  Grow::update = nullptr;
 }
 
 // A script, and the tools that models and tasks run, are looked for before anybody runs them.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <fstream>
+#include <functional>
 #include <future>
 
 #include "platform/gp/geoprocessor.h"
@@ -28,6 +29,9 @@ class Grow final : public Object<GPFunctionBase> {
     if (searches_) all->Add(parameterOf(L"told", L"GPString", nullptr, derived, output).get());
     return all.copyTo(out);
   }
+  HRESULT UpdateParameters(IArray* values, IGPEnvironmentManager*) override {
+    return update ? update(values) : S_OK;
+  }
   HRESULT Execute(IArray* values, ITrackCancel*, IGPEnvironmentManager*, IGPMessages* messages) override {
     double number = 0;
     if (mayEnd.valid()) mayEnd.wait();
@@ -36,7 +40,8 @@ class Grow final : public Object<GPFunctionBase> {
     return PackGPValue(valueOf(L"GPDouble", String::formatted(L"%g", number + 1)).get(), values, 2);
   }
 
-  static inline std::shared_future<void> mayEnd;  // of all runs; none for most tests
+  static inline std::shared_future<void> mayEnd;         // of all runs; none for most tests
+  static inline std::function<HRESULT(IArray*)> update;  // none for most tests
 
  private:
   const bool searches_;
