@@ -53,6 +53,19 @@ void keepHeights(IRasterAnalysisEnvironment& environment, ISpatialReference* ofI
     environment.putref_OutSpatialReference(spatialReferenceOf(fromUtf8(kept->whole())).get());
 }
 
+// Points and lines lie in cells wherever they are, also at the edge of all others.
+bool isAnyWithoutArea(IArray* inputs, IGPUtilities& utilities) {
+  for (const auto& input : elementsOf<IUnknown>(inputs)) {
+    ComPtr<IDataElement> element;
+    qiroGeometryType type = qiroGeometryNull;
+    if (const auto value = query<IGPValue>(input)) utilities.DecodeDataElement(value.get(), element.out());
+    if (const auto features = query<IDEFeatureClass>(element)) features->get_ShapeType(&type);
+    if (const auto opened = query<IFeatureClass>(input)) opened->get_ShapeType(&type);
+    if (type != qiroGeometryNull && type != qiroGeometryPolygon) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* inputDatasets) {
@@ -86,7 +99,8 @@ HRESULT GPRasterFuncBase::CreateOutputEnvironment(IArray* parameters, IArray* in
     m_outputEnvironment->putref_OutSpatialReference(reference.get());
   if (!isSized) CalcCellSize(inputs.get(), reference.get(), m_outputEnvironment.get(), &size);
   CalcExtent(inputs.get(), reference.get(), m_outputEnvironment.get(), extent.out());
-  if (size > 0 && !GEOUTIL_IsValidExtent(extent.get())) {  // one point, or a row of them, lies in cells, too
+  // One point, or a row of them, lies in cells, too; neighbours that only touch have none in common.
+  if (size > 0 && !GEOUTIL_IsValidExtent(extent.get()) && isAnyWithoutArea(inputs.get(), *m_utilities)) {
     GEOUTIL_ExpandExtent(extent.get(), 0, size / 2);
     GEOUTIL_ExpandExtent(extent.get(), 2, size / 2);
   }

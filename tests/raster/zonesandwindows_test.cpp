@@ -372,6 +372,14 @@ TEST_F(ZonesAndWindows, ZonesAtTheEdgeOfTheirLayerAreCounted) {
   ASSERT_EQ(tool(L"ZoneTable_raster", {L"row.shp", L"NAME", L"value.tif", L"city.gdb/row"}), S_OK)
       << messages;
   expectTable(L"city.gdb/row", L"NAME", {{"well0", {5}}, {"well1", {5}}, {"well2", {5}}});
+  // The next sheet has those on its border. Where only areas touch, it has none of their cells, and takes nobody's table away.
+  run("gdal_create -outsize 10 10 -burn 5 -a_srs EPSG:32633 -a_ullr 120 300 420 0 " + file("next.tif"));
+  ASSERT_EQ(tool(L"ZoneTable_raster", {L"wells.shp", L"NAME", L"next.tif", L"city.gdb/next"}), S_OK)
+      << messages;
+  expectTable(L"city.gdb/next", L"NAME", {{"well2", {5}}, {"well5", {5}}, {"well8", {5}}});
+  run("gdal_create -outsize 10 10 -burn 5 -a_srs EPSG:32633 -a_ullr 300 300 600 0 " + file("far.tif"));
+  EXPECT_NE(tool(L"ZoneTable_raster", {L"value.tif", L"VALUE", L"far.tif", L"city.gdb/row"}), S_OK);
+  expectTable(L"city.gdb/row", L"NAME", {{"well0", {5}}, {"well1", {5}}, {"well2", {5}}});
 }
 
 TEST_F(ZonesAndWindows, ZonesMayReachBeyondTheCoordinateSystem) {
