@@ -127,6 +127,7 @@ HRESULT GPRasterFuncBase::AddBasicFCFields(IFieldsEdit* fields, qiroGeometryType
       {GPRA_WSF_PGDB, L"OBJECTID", L"Shape_Length", L"Shape_Area"},
       {GPRA_WSF_FILEGDB, L"OBJECTID", L"Shape_Length", L"Shape_Area"},
       {GPRA_WSF_PLD, L"OBJECTID", L"Shape.Len", L"Shape.Area"},
+      {GPRA_WSF_OTHER, L"OBJECTID", nullptr, nullptr},  // GeoPackages and memory
   };
   const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
   ComPtr<IField> shape;
@@ -145,7 +146,7 @@ HRESULT GPRasterFuncBase::AddBasicFCFields(IFieldsEdit* fields, qiroGeometryType
   const GPRA_WSF_ENUM kind = GetFCWorkspaceFactoryEnum(workspace, extension);
   const auto* const names =
       std::ranges::find_if(kFields, [&](const FeatureFields& one) { return one.workspace == kind; });
-  if (names == std::end(kFields)) return E_FAIL;
+  if (names == std::end(kFields) || (kind == GPRA_WSF_OTHER && !workspace)) return E_FAIL;
   RETURN_IF_FAILED(addField(fields, names->objectId, qiroFieldTypeOID));
   if (!names->length || shapeType == qiroGeometryPoint) return S_OK;
   if (shapeType != qiroGeometryPolyline && shapeType != qiroGeometryPolygon) return E_FAIL;

@@ -152,6 +152,9 @@ TEST_F(RasterOutputs, RastersAreShownWithTheirCells) {
     EXPECT_EQ(std::pair(columns, rows), std::pair(3, 2));
     EXPECT_EQ(summaryOf(band.get()), "VALUE:1 COUNT:1");
   }
+  const auto peaks = elementFor(CLSID_DEFeatureClass, L"in_memory/peaks");
+  EXPECT_OK(maker->SetOutputParamProps(0, arrayOf<IDataElement>({peaks}).get(), messages.get()));
+  EXPECT_EQ(summaryOf(peaks.get()), "Shape:7 OBJECTID:6");
 }
 
 TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
