@@ -5,6 +5,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/gp/utilities.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/killedchild.h"
@@ -151,6 +152,26 @@ TEST_F(StandingOutputsOnServer, MayBeCalledAsNoNewTableIs) {
   EXPECT_LT(make(L"public.Zonen Alt"), 0);
   EXPECT_OK(run.finish(S_OK, nullptr));
   EXPECT_EQ(ask("SELECT count(*) FROM \"Zonen Neu\""), "0");
+}
+
+// What nobody has tied anything to is replaced as a whole. In a transaction of the tool's user others would wait for its
+// end: there the old table gets the new rows.
+TEST_F(StandingOutputsOnServer, HaveTheirOwnFieldsInPlaceOfAPlainTable) {
+  const Place plain = lots().called(L"public.plain");
+  for (const auto& [inTransaction, type] : {std::pair(true, "bigint"), {false, "integer"}}) {
+    ask("DROP TABLE IF EXISTS plain");
+    fill(plain, {});
+    ask("ALTER TABLE plain ALTER pop TYPE bigint");
+    Transaction users;
+    if (inTransaction) users = Transaction(plain.workspace().get());
+    ReplacedOutputs run(true);
+    ASSERT_OK(deleteOutput(plain));
+    fill(plain, {.names = {L"new"}});
+    EXPECT_OK(run.finish(S_OK, nullptr));
+    EXPECT_EQ(ask("SET lock_timeout = '5s'; SELECT count(*) FROM plain"), inTransaction ? "3" : "1");
+    users.commit();
+    EXPECT_EQ(ask("SELECT DISTINCT pg_typeof(pop) FROM plain"), type);
+  }
 }
 
 // As when a tool has deleted its output and made nothing.

@@ -143,13 +143,11 @@ std::wstring comeBack(WorkspaceObject& workspace, const AsideRow& row) {
 }
 
 void putInPlace(WorkspaceObject& workspace, const AsideRow& row) {
-  inTransaction(&workspace, [&] {
-    forgetAsideRow(workspace.store(), row);
-    if (workspace.datasetsNamed(row.name).empty())
-      workspace.store().rename(row.hidden, row.type, row.name);
-    else
-      workspace.takePlace(row.hidden, row.name, L"");
-  });
+  forgetAsideRow(workspace.store(), row);
+  if (workspace.datasetsNamed(row.name).empty())
+    workspace.store().rename(row.hidden, row.type, row.name);
+  else
+    workspace.takePlace(row.hidden, row.name, L"");
 }
 
 void deleteOld(WorkspaceObject& workspace, const AsideRow& row) {

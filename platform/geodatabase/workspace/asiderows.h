@@ -48,7 +48,7 @@ ComPtr<IDataset> openIn(WorkspaceObject& workspace, const std::wstring& name);
 // something: then this is answered. Nothing happens to a run that somebody has ended.
 std::wstring comeBack(WorkspaceObject& workspace, const AsideRow& row);
 void deleteOld(WorkspaceObject& workspace, const AsideRow& row);
-// The draft of the row takes its place, also of nothing.
+// The draft of the row takes its place, also of nothing. In a transaction of the caller.
 void putInPlace(WorkspaceObject& workspace, const AsideRow& row);
 
 }  // namespace qiro

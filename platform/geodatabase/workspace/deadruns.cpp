@@ -93,7 +93,7 @@ void Replacement::keepAbandoned(const Place& place) {
     if (!equalNoCase(row.name, full)) return;
     if (row.isDraft) {
       const auto itself = standIn(*own, row.name, row.name);
-      return putInPlace(*own, row);
+      return inTransaction(own, [&] { putInPlace(*own, row); });
     }
     inTransaction(own, [&] {
       if (!isMade(*own, full)) return;  // others have deleted it, or put theirs there

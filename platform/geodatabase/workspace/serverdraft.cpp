@@ -11,6 +11,7 @@
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/table/tableobject.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/geodatabase/workspace/changes.h"
 
 namespace qiro {
@@ -33,7 +34,8 @@ class Replacement::Draft final : public Old {
   Draft(const Place& place, bool mayReplace)
       : place_(place),
         workspace_(dynamic_cast<WorkspaceObject*>(place.workspace().get())),
-        mayReplace_(mayReplace) {
+        mayReplace_(mayReplace),
+        isInTransaction_(workspace_->store().depth() > 0) {
     store::WorkspaceStore& store = workspace_->store();
     const auto lying = workspace_->datasetsNamed(place.name().view());
     const std::wstring name = lying.empty() ? fullNameOf(store, place.name().view()) : lying.front().name;
@@ -69,7 +71,7 @@ class Replacement::Draft final : public Old {
     meant_.reset();
     const bool isThere = isTaken();
     if (isMade_)
-      putInPlace(*workspace_, row_), made(*workspace_, row_.name);
+      takePlace(), made(*workspace_, row_.name);
     else if (isThere && !isNew_)
       check(openIn(*workspace_, row_.name)->Delete());  // nothing comes in its place
   }
@@ -123,6 +125,11 @@ class Replacement::Draft final : public Old {
         return each;
     return nullptr;
   }
+  // One more transaction tells the server that the outer one is the user's own: nobody may have to wait for its end.
+  void takePlace() {
+    if (!isInTransaction_) return putInPlace(*workspace_, row_);
+    inTransaction(workspace_.get(), [&] { putInPlace(*workspace_, row_); });
+  }
   AsideRow recordOf(const std::wstring& before) const {
     return before.empty() ? row_ : AsideRow{row_.hidden, before, row_.type};
   }
@@ -137,7 +144,7 @@ class Replacement::Draft final : public Old {
   Place place_;
   ComPtr<WorkspaceObject> workspace_;
   AsideRow row_;
-  const bool mayReplace_;
+  const bool mayReplace_, isInTransaction_;
   bool isNew_ = false;  // nothing lay there
   std::atomic<bool> isMade_ = false;
   std::shared_ptr<void> meant_;  // the draft, by the name
