@@ -8,6 +8,8 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geometry/spatialreference.h"
+#include "platform/text/errortext.h"
+#include "platform/text/told.h"
 #include "qiro/outputs/outputs.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/support/library.h"
@@ -157,7 +159,11 @@ ComPtr<IFields> fieldsFrom(IFields* templateFields, const String& idField, IGeom
 HRESULT makeRoom(const Target& place, const String& path, IGPUtilities* utilities, IGPErrorService* errors,
                  IGPEnvironmentManager* environments) {
   const VARIANT_BOOL overwrite = GPFunctionBase::GetOverwriteOutputs(environments);
-  if (FAILED(GPFunctionBase::DeleteOutput(place.element.get(), overwrite, utilities, nullptr))) {
+  const auto found = create<IGPMessages>(CLSID_GPMessages);
+  const HRESULT gone = GPFunctionBase::DeleteOutput(place.element.get(), overwrite, utilities, found.get());
+  if (FAILED(gone) && overwrite)  // others may use it, or it is something else
+    return explain(gone, told(found, &IGPMessage::get_Description).view());
+  if (FAILED(gone)) {
     const HRESULT reported =
         errors ? errors->ReportWithInsert(qiroGPMessageTypeError, kOutputExists, path) : E_FAIL;
     return FAILED(reported) ? reported : E_FAIL;

@@ -44,6 +44,10 @@ TEST_F(CreateFeatureClass, ReplacesAnExistingOneOnlyWhereThatIsAllowedAndTheNewO
   EXPECT_FALSE(create(L"nowhere/sites", L"POINT"));
   EXPECT_FALSE(create(L"9sites", L"POINT"));
   EXPECT_NE(pendingError().find("begins with a character"), std::string::npos);
+  ComPtr<IFeatureDataset> set;
+  ASSERT_OK(features->CreateFeatureDataset(L"set", spatialReferenceOf(3857).get(), set.out()));
+  EXPECT_FALSE(create(L"set", L"POINT"));
+  EXPECT_NE(pendingError().find("set may not be deleted"), std::string::npos);
   ComPtr<ITable> old;
   ASSERT_OK(features->OpenTable(L"sites", old.out()));
   EXPECT_EQ(count(old.get()), 3);
