@@ -18,7 +18,10 @@ String outputCatalogPath(const String& text, const String& currentWorkspace) {
   return Place::at(text, currentWorkspace, DataKind::file).path();
 }
 bool liesInFolders(IUnknown* element) {
-  return query<IDEFile>(element) || query<IDEFolder>(element) || query<IDEWorkspace>(element);
+  CLSID kind{};
+  if (const auto stored = query<IPersistStream>(element)) stored->GetClassID(&kind);
+  return query<IDEFile>(element) || query<IDEFolder>(element) || query<IDEWorkspace>(element) ||
+         kind == CLSID_DELayer || kind == CLSID_DEMapDocument;
 }
 String workspaceFor(IUnknown* element, const String& currentWorkspace) {
   const bool isDatabase = !GPCatalogPath(currentWorkspace).GetDatabase().IsEmpty();

@@ -32,23 +32,26 @@ String nameAfter(const String& input, const String& tool) {
   return String(beginningOf(name.view(), used + shortest < longest ? longest - used : shortest)) + ending;
 }
 
-// The usual ending of a new file with data of a kind.
-String endingFor(IGPDataType* type) {
-  struct Ending {
-    const wchar_t *type, *ending;
-  };
-  constexpr Ending kEndings[] = {{L"DETable", L"dbf"}, {L"DERasterDataset", L"tif"}};
-  const String name = dataTypeName(type);
-  const auto known =
-      std::ranges::find_if(kEndings, [&](const Ending& each) { return name.CompareNoCase(each.type) == 0; });
-  return known == std::end(kEndings) ? L"shp" : known->ending;
-}
-
 bool liesInFolders(IGPDataType& type) {
   ComPtr<IGPValue> value;
   type.CreateValue(nullptr, value.out());
   return qiro::liesInFolders(value.get());
 }
+
+// The usual ending of a new file with data of a kind; empty where it may have any.
+String endingFor(IGPDataType* type) {
+  struct Ending {
+    const wchar_t *type, *ending;
+  };
+  constexpr Ending kEndings[] = {
+      {L"DETable", L"dbf"}, {L"DERasterDataset", L"tif"}, {L"DELayer", L"lyr"}, {L"DEMapDocument", L"mxd"}};
+  const String name = dataTypeName(type);
+  const auto known =
+      std::ranges::find_if(kEndings, [&](const Ending& each) { return name.CompareNoCase(each.type) == 0; });
+  if (known != std::end(kEndings)) return known->ending;
+  return liesInFolders(*type) ? L"" : L"shp";
+}
+
 String folderOf(const String& workspace) {
   const GPCatalogPath database(GPCatalogPath(workspace).GetDatabase());
   if (database.IsEmpty()) return workspace;
@@ -60,8 +63,8 @@ String folderOf(const String& workspace) {
 class OutputPlace {
  public:
   OutputPlace(const String& workspace, IGPDataType& type, const wchar_t* extension) : workspace_(workspace) {
-    const bool hasOwnEnding = !GPCatalogPath(workspace).GetDatabase().IsEmpty() || liesInFolders(type);
-    ending_ = extension ? String(extension) : hasOwnEnding ? String() : endingFor(&type);
+    const bool isDatabase = !GPCatalogPath(workspace).GetDatabase().IsEmpty();
+    ending_ = extension ? String(extension) : isDatabase ? String() : endingFor(&type);
   }
   GPCatalogPath pathOf(const String& name) const {
     GPCatalogPath path(workspace_);

@@ -976,13 +976,15 @@ TEST_F(ToolValues, OutputsBelongIntoTheWorkspace) {
     EXPECT_EQ(test::narrow(path.view()), test::narrow(gdb() + L"/russian"));
   }
   // A geodatabase takes no files: one among its own would go with it.
-  const auto notes = test::valueOf(L"DEFile", L"notes.txt");
-  for (const Variant& given : {Variant(L"notes.txt"), Variant(static_cast<IUnknown*>(notes.get()))}) {
-    EXPECT_EQ(run(parameterOf(L"out", L"DEFile", nullptr, qiroGPParameterTypeRequired,
-                              qiroGPParameterDirectionOutput),
-                  given),
-              "");
-    EXPECT_EQ(test::narrow(path.view()), test::narrow(folder.file(L"notes.txt")));
+  for (const auto& [type, name] : {std::pair(L"DEFile", L"notes.txt"), {L"DELayer", L"towns.lyr"}}) {
+    const auto value = test::valueOf(type, name);
+    for (const Variant& given : {Variant(name), Variant(static_cast<IUnknown*>(value.get()))}) {
+      EXPECT_EQ(
+          run(parameterOf(L"out", type, nullptr, qiroGPParameterTypeRequired, qiroGPParameterDirectionOutput),
+              given),
+          "");
+      EXPECT_EQ(test::narrow(path.view()), test::narrow(folder.file(name)));
+    }
   }
 }
 

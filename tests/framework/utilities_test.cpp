@@ -210,13 +210,16 @@ TEST_F(Utilities, ProposeNamesThatTheirPlaceTakes) {
                                                   nullptr, 0, value.out()));
   EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(path(L"out_32_488_5400_CopyRaster")));
 
-  // A GeoPackage takes no rasters: the folder beside it does.
+  // A GeoPackage takes neither rasters nor layer files: the folder beside it does.
   std::filesystem::copy(test::sampleData("africa.gpkg"), folder.path());
   const auto other = test::environments({{L"workspace", folder.file(L"africa.gpkg").c_str()}});
-  ASSERT_OK(utilities->GenerateDefaultOutputValue(other.get(), L"CopyRaster", output.get(),
-                                                  test::valueOf(L"GPString", L"/x/32_488_5400.tif").get(),
-                                                  nullptr, 0, value.out()));
-  EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(folder.file(L"32_488_5400_CopyRaster.tif")));
+  for (const auto& [type, name] :
+       {std::pair(L"DERasterDataset", L"32_488_5400_Copy.tif"), {L"DELayer", L"32_488_5400_Copy.lyr"}}) {
+    ASSERT_OK(utilities->GenerateDefaultOutputValue(
+        other.get(), L"Copy", test::parameterOf(L"out", type, nullptr).get(),
+        test::valueOf(L"GPString", L"/x/32_488_5400.tif").get(), nullptr, 0, value.out()));
+    EXPECT_EQ(test::narrow(textOf(value).view()), test::narrow(folder.file(name)));
+  }
 }
 
 TEST_F(Utilities, TheSettingOrTheContainerDecidesAnOutputsReference) {
