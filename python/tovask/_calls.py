@@ -81,6 +81,8 @@ def _text_of(item):
 
 def _piece(item):
     """One of several texts, as tools read them: in quotes where it holds what separates them."""
+    if isinstance(item, (list, tuple)):  # a cell of a table that takes several
+        item = _joined(item)
     text = "" if item is None else _text_of(item) if isinstance(item, Object) else str(item)
     if text and not set(text) & set(";'\"()") and not any(letter.isspace() for letter in text):
         return text
@@ -89,6 +91,11 @@ def _piece(item):
 
 def _record(item):
     return " ".join(_piece(cell) for cell in item) if isinstance(item, (list, tuple)) else _piece(item)
+
+
+def _joined(items):
+    """The text of a list of values, or of the records of a table."""
+    return ";".join(_record(item) for item in items)
 
 
 def _fill(value, given):
@@ -118,8 +125,8 @@ def _fill(value, given):
         value.kind, value.integer, value.text = _BYTES, len(given), given
     elif getattr(getattr(given, "dtype", None), "kind", None) in ("b", "i", "u", "f"):  # of numpy
         _fill(value, given.tolist())
-    elif isinstance(given, (list, tuple)):  # of values, or of the records of a table
-        _fill(value, ";".join(_record(item) for item in given))
+    elif isinstance(given, (list, tuple)):
+        _fill(value, _joined(given))
     else:
         _fill(value, os.fsdecode(given) if hasattr(given, "__fspath__") else str(given))
 
