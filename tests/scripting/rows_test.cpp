@@ -697,8 +697,13 @@ TEST_P(ScriptRows, ValuesMayBeNull) {
   added.put(L"LANES", Variant(7));
   added.call(L"SetNull", {L"LANES"});
   inserts.call(L"InsertRow", {added.variant()});
+  for (const Variant& missing : {Variant::null(), Variant(std::numeric_limits<double>::quiet_NaN())}) {
+    added.put(L"LANES", Variant(7));
+    added.call(L"SetValue", {L"LANES", missing});
+    inserts.call(L"InsertRow", {added.variant()});
+  }
   endRows(inserts.variant().object());
-  EXPECT_EQ(names(gp.call(L"SearchCursor", {path(L"roads")}), L"LANES"), "2 ");
+  EXPECT_EQ(names(gp.call(L"SearchCursor", {path(L"roads")}), L"LANES"), "2 2 2 ");
 }
 
 TEST_P(ScriptRows, PolygonsKeepTheirHoles) {

@@ -138,6 +138,8 @@ HRESULT GpCursorRow::write(std::int32_t index, const VARIANT& value) {
     else if (std::isnan(given.dblVal))
       given = Variant::null();
   }
+  if (given.vt == VT_NULL && isNew() && !traits_->columns[at].nullable)
+    return SetNull(traits_->columns[at].name);
   if (given.vt == VT_BOOL && traits_->columns[at].type == qiroFieldTypeDate)
     return reportError(E_INVALIDARG,
                        L"'" + traits_->columns[at].name.str() + L"' takes dates, not true or false.");
