@@ -130,7 +130,10 @@ ScriptHost::ScriptHost(HANDLE pipe, OnMessage onMessage, std::shared_ptr<ScriptT
       rows_(channel_, utilities_, [this](auto type, const String& words) { tell(type, words); }),
       work_(utilities_, geoprocessor_) {}
 
-ScriptHost::~ScriptHost() { CloseHandle(channel_.pipe()); }
+ScriptHost::~ScriptHost() {
+  progress_.giveBack(tracker_.get());  // scripts do so themselves, unless their process has died
+  CloseHandle(channel_.pipe());
+}
 
 void ScriptHost::end() {
   tracker_->end();

@@ -12,6 +12,7 @@
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/files.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "tests/support/environment.h"
 #include "tests/support/geodatabase.h"
@@ -230,6 +231,10 @@ TEST_F(ScriptTools, TellWhereTheyFailed) {
   EXPECT_NE(run(L"Leaves", {}).find("ended with code 3"), std::string::npos) << told;
   write(L"leaves.py", "import sys\nsys.exit('no roads today')\n");
   EXPECT_NE(run(L"Leaves", {}).find("no roads today"), std::string::npos) << told;
+  write(L"leaves.py", "import os, tovask\ntovask.SetProgressor('step', 'Counting')\nos._exit(4)\n");
+  const auto tracker = create<ITrackCancel>(CLSID_TrackCancel);
+  EXPECT_NE(run(L"Leaves", {}, tracker.get()).find("code 4"), std::string::npos) << told;
+  EXPECT_TRUE(qiro::told(tracker, &ITrackCancel::get_Progressor)) << "the next tool has no progress bar";
   EXPECT_NE(run(L"Gone", {}).find("gone.py"), std::string::npos) << told;
   EXPECT_NE(run(L"Misspelt", {}).find("no setting 'worksapce'"), std::string::npos) << told;
 }
