@@ -12,17 +12,21 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/geometry/geometry.h"
+#include "platform/geometry/shownarea.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/os/files.h"
 #include "platform/os/stagedfolder.h"
 #include "platform/os/zipfile.h"
 #include "platform/raster/owncolors.h"
 #include "platform/raster/rasterdataset.h"
+#include "platform/text/errortext.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "platform/xml/xmlletters.h"
@@ -236,6 +240,18 @@ void refuseOtherThanDegrees(const WKSEnvelope& box, const wchar_t* what) {
                                     L"cannot say where that is."};
 }
 
+// Null for one that has no place in degrees, and for none.
+ComPtr<IGeometry> shapeInDegrees(IFeature& feature, std::int32_t shapeField, ISpatialReference* degrees) {
+  ComPtr<IGeometry> shape;
+  HRESULT hr = feature.get_ShapeCopy(shape.out());
+  if (FAILED(hr) && !hasNoPlace(feature, shapeField)) throw hr;
+  if (shape) hr = shape->Project(degrees);
+  if (hr != E_FAIL) return check(hr), shape;
+  takeErrorText();
+  Losses::countRow(L"written without a shape, as that has no longitude and latitude");
+  return nullptr;
+}
+
 void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool heights) {
   const auto table = query<ITable>(&features);
   const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
@@ -244,11 +260,14 @@ void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool h
   ComPtr<ISpatialReference> reference;
   ComPtr<ICursor> rows;
   BString shapeField;
+  std::int32_t shapeAt = -1;
   check(features.get_ShapeFieldName(shapeField.out()));
+  check(table->FindField(shapeField, &shapeAt));
   check(filter->put_WhereClause(shown.where));
-  check(filter->putref_OutputSpatialReference(shapeField, spatialReferenceOf(kWgs84).get()));
   if (const auto place = query<IGeoDataset>(&features)) check(place->get_SpatialReference(reference.out()));
-  const bool hasSystem = coordinateSystemOf(reference.get()) != nullptr;
+  const auto degrees = spatialReferenceOf(kWgs84);
+  const auto system = coordinateSystemOf(reference.get());
+  if (system) demandWay(*system, *coordinateSystemOf(degrees.get()));
   if (shown.ids) check(query<IFilterFIDSet>(filter)->putref_FIDSet(shown.ids.get()));
 
   text << "<Schema name=\"features\" id=\"features\">";
@@ -270,10 +289,9 @@ void writeFeatures(KmlText& text, ILayer* layer, IFeatureClass& features, bool h
             << "</SimpleData>";
     }
     text << "</SchemaData></ExtendedData>";
-    ComPtr<IGeometry> shape;
-    check(query<IFeature>(row)->get_Shape(shape.out()));
+    const auto shape = shapeInDegrees(*query<IFeature>(row), shapeAt, degrees.get());
     const Shape* const coordinates = shapeOf(shape.get());
-    if (coordinates && !hasSystem) refuseOtherThanDegrees(coordinates->extent(), L"The features have");
+    if (coordinates && !system) refuseOtherThanDegrees(coordinates->extent(), L"The features have");
     if (coordinates && !coordinates->isEmpty()) writeShape(text, *coordinates, heights);
     text << "</Placemark>\n";
   }

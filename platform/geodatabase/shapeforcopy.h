@@ -5,6 +5,15 @@
 
 #include "platform/geometry/shape.h"
 
+namespace qiro {
+
+struct IRow;
+
+// Whether a row's shape cannot be read as a vertex is no number. A failed projection leaves such places.
+bool hasNoPlace(IRow& row, std::int32_t shapeField);
+
+}  // namespace qiro
+
 namespace qiro::store {
 
 // Reads well-known binary. While somebody copies, curves, surfaces and collections of one kind come as plain

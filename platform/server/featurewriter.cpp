@@ -5,8 +5,8 @@
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/celldate.h"
-#include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/rowobject.h"
 #include "platform/geometry/geometryobject.h"
 #include "platform/server/jsonfeatures.h"
@@ -41,12 +41,6 @@ void makeWorldTime(IRow& row, std::int32_t field, Variant& date) {
   date.VARIANT::date = store::parseDate(store::inZone(cell, store::kGreenwich)).value_or(date.VARIANT::date);
 }
 
-// A failed projection leaves such places. JSON has no form for them.
-bool hasNoPlace(IRow& row, std::int32_t shapeField) {
-  const auto own = query<RowObject>(&row);
-  return own && store::lacksPlaces(store::readShapeBlob(own->cell(shapeField).data).wkb);
-}
-
 // Answers whether the shape had to be left out.
 bool writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature) {
   bool isLeftOut = false;
@@ -57,7 +51,8 @@ bool writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObjec
     const auto at = static_cast<std::int32_t>(i);
     Variant value;
     if (const HRESULT read = row.get_Value(at, value.out()); FAILED(read)) {
-      if (fields[i].type != qiroFieldTypeGeometry || !hasNoPlace(row, at)) throw read;
+      if (fields[i].type != qiroFieldTypeGeometry || !hasNoPlace(row, at))
+        throw read;  // JSON has no form for it
       takeErrorText();
       isLeftOut = true;
     }

@@ -4,12 +4,14 @@
 #include "platform/carto/publish.h"
 #include "platform/carto/renderer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geometry/geometry.h"
+#include "platform/server/serverlogger.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
@@ -21,6 +23,8 @@
 #include "src/server/valuelists.h"
 
 namespace qiro {
+
+static constexpr std::int32_t kLogCode = 500000;
 
 const LayerFormat kKml{L"KML", L"kmz", &GPServerUtil::LayerToKML};
 const LayerFormat kPackage{L"LPK", L"lpk", &GPServerUtil::LayerToLayerPackage};
@@ -196,7 +200,13 @@ HRESULT LayerToKML(ILayer* layer, IPropertySet* properties, const wchar_t* path,
     if (const auto place = query<IGeoDataset>(layer); place && SUCCEEDED(place->get_Extent(box.out())))
       check(extent->putref_Geometry(query<IGeometry>(box).get()));
     if (!hasHeights(layer)) check(options->SetProperty(L"IgnoreZValue", Variant(std::int16_t{-1})));
-    check(converter->Convert(layer, extent.get(), options.get(), path));
+    Tally lost;
+    {
+      const Losses::Counted here(lost);
+      check(converter->Convert(layer, extent.get(), options.get(), path));
+    }
+    for (const Tally::Told& each : lost.take())
+      ServerLogger().LogMessage(ServerLogger::warning, kLogCode, (each.clause + L".").c_str());
     return fileAt(path).copyTo(file);
   });
 }

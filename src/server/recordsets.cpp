@@ -3,11 +3,13 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/parameter.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valueparts.h"
 #include "platform/json/json.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/filevalues.h"
 #include "src/server/recordvalue.h"
@@ -58,7 +60,9 @@ void densifyRows(IRecordSet& records, std::int32_t shapeIndex) {
   HRESULT more = S_OK;
   for (ComPtr<IRow> row; (more = rows->NextRow(row.out())) == S_OK && row;) {
     Variant shape;
-    check(row->get_Value(shapeIndex, shape.out()));
+    const HRESULT read = row->get_Value(shapeIndex, shape.out());
+    if (FAILED(read) && !hasNoPlace(*row, shapeIndex)) throw read;
+    if (FAILED(read)) takeErrorText();  // it stays, and who writes the answer leaves it out
     const auto segments = query<IDensify>(shape.object());
     if (!segments) continue;
     check(segments->Densify(-1, -1));

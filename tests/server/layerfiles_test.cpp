@@ -8,6 +8,7 @@
 #include "platform/gp/layervalues.h"
 #include "platform/gp/messages.h"
 #include "platform/os/files.h"
+#include "platform/server/serverlogger.h"
 #include "qiro/server/filevalues.h"
 #include "qiro/server/recordsets.h"
 #include "tests/support/geodatabase.h"
@@ -84,6 +85,38 @@ TEST_F(LayerFiles, HaveWhatIsJoinedToTheirLayer) {
   EXPECT_NE(seen.find("Feature Count: 2"), std::string::npos) << seen;
   EXPECT_NE(seen.find("notes.NAME (String) = p3"), std::string::npos) << seen;
   EXPECT_NE(seen.find("lots.NAME (String) = p3"), std::string::npos) << seen;
+}
+
+// A place that is no number, and one that the map of the layer has and the globe has not.
+TEST_F(LayerFiles, HaveFeaturesWithoutShapesWhereTheseLieNowhere) {
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IFeatureClass> lots;
+  ComPtr<ICursor> rows;
+  ComPtr<IRowBuffer> row;
+  ComPtr<IGPValue> written;
+  std::string log;
+  ASSERT_OK(features->CreateFeatureClass(
+      L"lots",
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint, 32633)}).get(),
+      nullptr, nullptr, qiroFTSimple, L"Shape", L"", lots.out()));
+  query<ITable>(lots)->CreateRowBuffer(row.out()), query<ITable>(lots)->Insert(VARIANT_TRUE, rows.out());
+  for (const double x : {500000.0, 1e9, 0.0}) {
+    ASSERT_OK(setValue(row.get(), L"Shape", pointAt(x, x)));
+    ASSERT_OK(rows->InsertRow(row.get(), nullptr));
+  }
+  ASSERT_OK(rows->Flush());
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"UPDATE lots SET Shape = x'47500001797F00000101000000000000000000F07F000000000000F07F' WHERE OBJECTID = 3"));
+  layer->putref_FeatureClass(lots.get());
+  ServerLogger::writeThrough(
+      [&](std::int32_t, std::int32_t, const std::wstring& line) { log += narrow(line); });
+  EXPECT_OK(GPServerUtil::LayerToKML(query<ILayer>(layer).get(), nullptr, folder.file(L"lots.kmz").c_str(),
+                                     written.out()));
+  ServerLogger::writeThrough({});
+  const std::string seen = answerOf("ogrinfo -ro -al " + file(L"lots.kmz"));
+  EXPECT_NE(seen.find("Feature Count: 3"), std::string::npos) << seen;
+  EXPECT_NE(seen.find("POINT (15.0 4.5"), std::string::npos) << seen;
+  EXPECT_EQ(log, "2 rows were written without a shape, as that has no longitude and latitude.");
 }
 
 // Degrees without a coordinate system have their place; metres would get any.

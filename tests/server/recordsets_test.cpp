@@ -124,8 +124,12 @@ TEST_F(ServiceValues, LinesGetMoreVerticesAndPointsStay) {
   ASSERT_OK(lines->CreateRow(row.out()));
   ASSERT_OK(query<IFeature>(row)->putref_Shape(line.get()));
   ASSERT_OK(row->Store());
+  ASSERT_OK(workspace->ExecuteSQL(  // from a place that is no number
+      L"INSERT INTO lines (Shape) VALUES (x'47500001E6100000010200000002000000000000000000F07F000000000000F07F"
+      L"00000000000000000000000000000000')"));
   const auto value = recordsAt(L"lines");
   ASSERT_OK(GPServerUtil::DensifyRecordSet(value.get()));
+  EXPECT_EQ(count(rowsOf(value).get()), 2);
   std::int32_t vertices = 0;
   query<IPointCollection>(firstShape(rowsOf(value).get()))->get_PointCount(&vertices);
   EXPECT_GT(vertices, 50);

@@ -10,6 +10,7 @@
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/files/dbffile.h"
 #include "platform/geodatabase/schema/fieldobject.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geodatabase/store/raisedshape.h"
 #include "platform/geodatabase/store/shapeblob.h"
 #include "platform/geodatabase/table/owndeletions.h"
@@ -590,6 +591,11 @@ HRESULT RowObject::InitDefaultValues() {
     if (field >= 0 && !rule.defaultValue.isEmpty()) RETURN_IF_FAILED(put_Value(field, rule.defaultValue));
   }
   return S_OK;
+}
+
+bool hasNoPlace(IRow& row, std::int32_t shapeField) {
+  const auto own = query<RowObject>(&row);
+  return own && store::lacksPlaces(store::readShapeBlob(own->cell(shapeField).data).wkb);
 }
 
 }  // namespace qiro
