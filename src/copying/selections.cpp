@@ -1,6 +1,7 @@
 #include "qiro/copying/selections.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 #include "platform/carto/layer.h"
@@ -79,12 +80,29 @@ bool isInDatabaseFile(ITable* table) {
   return workspace && SUCCEEDED(workspace->get_Type(&type)) && type == qiroLocalDatabaseWorkspace;
 }
 
-// About as many as there are rows. To count all of a file's table takes as long as to read it, and its
-// greatest id is found at once.
+// From the first to the last, which one question finds at once.
+std::int64_t idsIn(ITable* table) {
+  const KeptError quiet;
+  const String id = told(table, &ITable::get_OIDFieldName), name = told(table, &IDataset::get_Name);
+  const auto ends = create<IQueryFilter>(CLSID_QueryFilter);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> first, last;
+  ends->put_SubFields(id);
+  ends->put_WhereClause(
+      String::formatted(L"\"%s\" IN ((SELECT min(\"%s\") FROM \"%s\"), (SELECT max(\"%s\") FROM \"%s\"))", id,
+                        id, name, id, name));
+  HRESULT found = table->Search(ends.get(), VARIANT_FALSE, cursor.out());
+  if (SUCCEEDED(found)) found = cursor->NextRow(first.out());
+  if (found != S_OK) return FAILED(found) ? GetMaximumOID(table) : 0;  // a join has no such name
+  return cursor->NextRow(last.out()) == S_OK ? std::abs(keyOf(*last) - keyOf(*first)) + 1 : 1;
+}
+
+// About as many as there are rows. To count all of a file's table takes as long as to read it.
 std::int32_t stepsFor(ITable* table, IQueryFilter* filter, IUnknown* areaOfInterest) {
   const auto limited = limitedTo(areaOfInterest, table, filter);
-  return selectsAll(limited.get()) && isInDatabaseFile(table) ? GetMaximumOID(table)
-                                                              : countRows(table, limited.get());
+  if (!selectsAll(limited.get()) || !isInDatabaseFile(table)) return countRows(table, limited.get());
+  const std::int64_t steps = idsIn(table);
+  return steps > std::numeric_limits<std::int32_t>::max() ? 0 : static_cast<std::int32_t>(steps);
 }
 
 // Null where nobody shows steps: then rows need not be counted.

@@ -136,7 +136,7 @@ TEST_F(CopyFeaturesOnServer, SaysWhyItsInputCannotBeOpened) {
   EXPECT_NE(told().find("cannot be reached"), std::string::npos) << told();
 }
 
-TEST_P(CopyFeatures, IsAtTheEndOfItsStepsWhenChosenRowsAreCopied) {
+TEST_P(CopyFeatures, IsAtTheEndOfItsStepsWhenItsRowsAreCopied) {
   ComPtr<ISelectionSet> chosen;
   ASSERT_OK(createPoints(L"places", 10)
                 ->Select(where(L"NUM < 3").get(), qiroSelectionTypeIDSet, qiroSelectionOptionNormal, nullptr,
@@ -151,6 +151,11 @@ TEST_P(CopyFeatures, IsAtTheEndOfItsStepsWhenChosenRowsAreCopied) {
   ASSERT_TRUE(steps);
   steps->get_Position(&position), steps->get_MaxRange(&most);
   EXPECT_EQ(position, most);
+
+  ASSERT_OK(open(L"places")->DeleteSearchedRows(where(L"NUM < 6").get()));  // the oldest
+  ASSERT_OK(copy(L"places", inCity(L"rest"))) << codes();
+  steps->get_Position(&position), steps->get_MaxRange(&most);
+  EXPECT_EQ(std::pair(position, most), std::pair(4, 4));
 }
 
 TEST_P(CopyFeatures, AppendsToAnOutputThatExists) {
