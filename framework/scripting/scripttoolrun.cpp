@@ -4,11 +4,19 @@
 #include "framework/scripting/python.h"
 #include "framework/scripting/scripthost.h"
 #include "framework/utilities/catalog.h"
+#include "framework/utilities/givenlayers.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/layervalue.h"
+#include "platform/carto/layerwords.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/geodatabase/clientwords.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/filter.h"
+#include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/table.h"
 #include "platform/gp/gpdatatype.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
@@ -42,19 +50,42 @@ bool isCancelled(ITrackCancel* cancel) {
   return cancel && SUCCEEDED(cancel->Continue(&goesOn)) && !goesOn;
 }
 
-// By its name the script means what it has selected, or data where it works: its caller may have others of that name.
-ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, const String& name, IGPDataType* type) {
+// Who declares data for a selection is told: his callers may delete what they get.
+void tellOfAllRows(IGPValue* layer, IGPDataType* type, IGPMessages* messages) {
+  std::int32_t selected = 0;
+  ComPtr<ITable> table;
+  ComPtr<IQueryFilter> rows;
+  const auto ids = selectedRowsOf(layer);
+  const KeptError quiet;  // the data may be gone
+  if (!messages || !ids ||
+      FAILED(create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(layer, table.out(), rows.out())) ||
+      FAILED(table->RowCount(rows.get(), &selected)) || (selected == 0 && !idsOf(ids.get()).list().empty()))
+    return;  // the script has deleted what it had selected
+  messages->AddWarning(String::formatted(
+      L"All rows of '%s' are handed on, not the %d that are selected: the output is declared as %s. A "
+      L"GPFeatureLayer or GPTableView has the selected ones.",
+      textOf(layer), selected, dataTypeName(type)));
+}
+
+// An output that is declared as data means all its rows: the script may have deleted those that it had selected. By its name
+// the script means the layer in which it has selected, or data where it works: its caller may have others of that name.
+ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, const String& name, IGPDataType* type,
+                             IGPMessages* messages) {
   const auto element = query<IDataElement>(value);
-  ComPtr<IGPValue> selected;
+  ComPtr<IGPValue> layer;
   if (!element) return value;
+  const auto at = [&](const String& path) { return check(element->put_CatalogPath(path)), value; };
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-  check(utilities->FindTableView(name, nullptr, selected.out()));
-  if (selected && !acceptsValue(type, selected.get()))  // a table that is called like a layer
-    check(utilities->FindLayer(name, nullptr, selected.out()));
-  if (selected && acceptsValue(type, selected.get())) return selected;
-  if (existingName(name, currentWorkspace()))
-    check(element->put_CatalogPath(fullCatalogPath(name, currentWorkspace())));
-  return value;
+  check(utilities->FindTableView(name, nullptr, layer.out()));
+  if (layer && !acceptsValue(type, layer.get()))  // a table that is called like a layer
+    check(utilities->FindLayer(name, nullptr, layer.out()));
+  if (layer && !acceptsValue(type, layer.get())) layer.reset();
+  if (layer && isMadeByTool(layerObjectOf(layer.get()).get()) && !GivenLayers::find(name)) {
+    const String path = told(elementIn(layer.get()), &IDataElement::get_CatalogPath);
+    if (!path.IsEmpty()) return tellOfAllRows(layer.get(), type, messages), at(path);
+  }
+  if (existingName(name, currentWorkspace())) return at(fullCatalogPath(name, currentWorkspace()));
+  return layer ? layer : value;
 }
 
 bool hasErrors(IGPMessages* messages) { return told(messages, &IGPMessages::get_MaxSeverity) == 2; }
@@ -98,10 +129,10 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
       check(asked->get_DataType(type.out()));
       if (type->CreateValue(text, value.out()) != S_OK || !value)
         throw Failure{E_INVALIDARG, L"'" + String(text.c_str()).str() + L"' is no value for the parameter."};
-      if (!changeMembers(value.get(), [](const ValuePart& part) {
-            return asMeantHere(part.value, textOf(part.value.get()), part.type.get());
+      if (!changeMembers(value.get(), [&](const ValuePart& part) {
+            return asMeantHere(part.value, textOf(part.value.get()), part.type.get(), messages.get());
           }))
-        value = asMeantHere(value, text.c_str(), type.get());
+        value = asMeantHere(value, text.c_str(), type.get(), messages.get());
       return GPFunctionBase::PackGPValue(value.get(), asked.get());
     }
     return words == ask::kSetValue ? GPFunctionBase::PackGPValue(given, asked.get()) : E_NOTIMPL;
@@ -145,6 +176,7 @@ DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun
 }  // namespace
 
 HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& run, IGPMessages* messages) {
+  run->messages = ComPtr<IGPMessages>(messages);
   return answer([&]() -> HRESULT {
     if (auto* const client = ClientWords::current()) client->addOwn(textOfScript(script, *run));
     const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));

@@ -25,8 +25,9 @@ struct ScriptToolRun {
   ComPtr<IArray> parameters;  // the outputs are set in them
   ComPtr<IGPEnvironmentManager> settings;
   ComPtr<ITrackCancel> cancel;
-  String source;    // of a script that has no file of its own
-  String function;  // of the script, which does the work; empty for the script itself
+  ComPtr<IGPMessages> messages;  // of the run, once it has begun
+  String source;                 // of a script that has no file of its own
+  String function;               // of the script, which does the work; empty for the script itself
   const Caller caller;
   const ThreadNumber thread = workingThread();
   // They change what the caller's own cursors and transactions hold, as he waits for them. Scripts that the

@@ -179,10 +179,8 @@ TEST_F(GivenLayersOfScripts, AreNoTablesThatAreCalledLikeThem) {
   ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 3"));
   call(L"Remove_given", {L"lots", L"rows"});
   EXPECT_EQ(rows(path(L"all")), 3);
-  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"NUM < 4"));
-  call(L"DeleteFeatures_sample", {call(L"Hand_given", {})});
+  EXPECT_EQ(call(L"Hand_given", {}).text(), path(L"lots").c_str());
   ASSERT_OK(utilities->putref_Map(nullptr));
-  EXPECT_EQ(rows(path(L"all")), 2);
   EXPECT_EQ(rows(path(L"near")), 1);
   EXPECT_EQ(rows(path(L"lots")), 6);
 }

@@ -151,7 +151,8 @@ TEST_F(ScriptTools, NameDataLikeTheTextOfASelection) {
   EXPECT_EQ(run(L"Names", {}), "1 True") << told;
 }
 
-// Its caller has other data of that name where he works. A name alone means what the script has selected.
+// Its caller has other data of that name where he works. An output that is data means all its rows: the script may have
+// deleted those that it had selected.
 TEST_F(ScriptTools, HandOnTheDataThatANameMeansToThem) {
   const std::filesystem::path own = folder.path() / "own.gpkg";
   std::filesystem::copy(sampleData("africa.gpkg"), own);
@@ -186,7 +187,8 @@ def Short():
   const Variant workspace(own.wstring().c_str());
   EXPECT_EQ(run(L"Away", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"List", {workspace}), own.string() + "/cities") << told;
-  EXPECT_EQ(run(L"Selected", {workspace}), "cities") << told;
+  EXPECT_EQ(run(L"Selected", {workspace}), own.string() + "/cities") << told;
+  EXPECT_NE(told.find("All rows of 'cities' are handed on"), told.npos) << told;
   // As the script says it: others name their next output so.
   EXPECT_EQ(run(L"Short", {folder.path().wstring().c_str()}), folder.path().string() + "/made") << told;
 }
