@@ -8,6 +8,7 @@
 #include <atomic>
 #include <functional>
 
+#include "platform/carto/selectedrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/object.h"
 #include "platform/com/trackcancel.h"
@@ -29,6 +30,7 @@ class EndingTracker final : public Object<ITrackCancel, ICancelStatus> {
   HRESULT Reset() override { return caller_ ? caller_->Reset() : S_OK; }
   HRESULT Continue(VARIANT_BOOL* goOn) override {
     const bool ends = hasEnded();
+    const SelectedRows aside({});  // what he lets his user select meanwhile is none of the run's
     if (!ends && caller_) return caller_->Continue(goOn);
     if (goOn) *goOn = ends ? VARIANT_FALSE : VARIANT_TRUE;
     return ends ? S_FALSE : S_OK;

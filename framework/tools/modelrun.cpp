@@ -20,6 +20,7 @@
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/samerows.h"
@@ -140,6 +141,15 @@ void ModelRun::begin(IArray* values, Steps later, IGPEnvironmentManager* setting
       if (const auto own = named(value.get(), settings))
         check(GPFunctionBase::PackGPValue(own.get(), &parameter));
     });
+  std::vector<SelectedRows::InLayer> layers;
+  forEachValue(values, false, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
+    if (const auto selected = withSelectedRows(parameter, value.get()))
+      check(GPFunctionBase::PackGPValue(selected.get(), &parameter));
+    for (const ValuePart& part : membersOf(value.get()))
+      if (query<IGPFeatureLayer>(part.value) || query<IGPTableView>(part.value))
+        if (const auto layer = layerMeantBy<IUnknown>(part.value.get())) layers.push_back({layer});
+  });
+  selecting_.emplace(std::move(layers));
   forEachValue(values, false, [&](IGPParameter& parameter, const ComPtr<IGPValue>& value) {
     if (const auto lost = withLostRows(value.get()))
       check(GPFunctionBase::PackGPValue(lost.get(), &parameter));
@@ -209,6 +219,36 @@ ComPtr<IGPValue> ModelRun::withLostRows(IGPValue* value) const {
   });
 }
 
+// Who gives a layer to a model gives it to all its steps: what one of them selects there counts for those that follow.
+// What a step has made goes on meaning the rows of then.
+ComPtr<IGPValue> ModelRun::withSelectedRows(IGPParameter& parameter, IGPValue* value) const {
+  const auto variable = told(&parameter, &IGPParameter::get_Value);
+  if (selected_.empty() || std::ranges::find(variables_, variable) != variables_.end()) return nullptr;
+  return changedParts(value, [&](IGPValue* one) -> ComPtr<IGPValue> {
+    const auto layer = layerObjectOf(one);
+    const auto isIt = [&](const auto& selected) { return isSameObject(selected.layer, layer); };
+    const auto last = std::ranges::find_if(selected_, isIt);
+    if (!layer || last == selected_.end()) return nullptr;
+    const auto now = cloneOf(ComPtr<IGPValue>(one));
+    if (const auto own = query<IGPFeatureLayer>(now)) check(own->putref_FIDSet(last->rows->get()));
+    if (const auto own = query<IGPTableView>(now)) check(own->putref_FIDSet(last->rows->get()));
+    return now;
+  });
+}
+
+void ModelRun::noteSelected() {
+  const auto layers = selecting_->now();
+  selecting_.reset();
+  for (const auto& each : layers) {
+    if (!each.rows) continue;
+    SelectedRows::note(each);  // this model may be a step of another one
+    selected_.insert(selected_.begin(), each);
+  }
+  forEachValue(values_.get(), true, [&](IGPParameter& output, const ComPtr<IGPValue>&) {
+    variables_.push_back(told(&output, &IGPParameter::get_Value));
+  });
+}
+
 void ModelRun::noteSources(IGPValue* value) {
   for (const ValuePart& part : membersOf(value))
     if (const Place place = placeBehind(part.value.get())) whole_.read_.push_back(place);
@@ -263,6 +303,7 @@ void ModelRun::nameLayers() const {
 }
 
 void ModelRun::end(Steps later, IGPEnvironmentManager* settings) {
+  noteSelected();
   // Steps of an inner model may have said the same for something of their own.
   for (const auto& [path, name] : ofStep_) whole_.names_[path] = name;
   nameLayers();

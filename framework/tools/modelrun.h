@@ -22,6 +22,7 @@
 
 #include "framework/tools/laterreads.h"
 #include "framework/tools/passedon.h"
+#include "platform/carto/selectedrows.h"
 #include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/heldplace.h"
 #include "qiro/toolbase/proposednames.h"
@@ -60,6 +61,8 @@ class ModelRun {
   String nameFor(const String& path, bool mayReplace);
   ComPtr<IGPValue> named(IGPValue* value, IGPEnvironmentManager* settings) const;
   ComPtr<IGPValue> withLostRows(IGPValue* value) const;
+  ComPtr<IGPValue> withSelectedRows(IGPParameter& parameter, IGPValue* value) const;
+  void noteSelected();
   void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
   bool isReadAround() const;
   bool isRead(const String& path, Steps later, const LaterReads::Test& test);
@@ -87,6 +90,11 @@ class ModelRun {
   std::optional<ProposedNames> proposed_;  // in the step that runs
   std::set<const IGPParameter*> named_;    // of its outputs, before it has begun
   bool hasLater_ = false;
+
+  // By these steps, in layers that they were given: the last ones first.
+  std::vector<SelectedRows::InLayer> selected_;
+  std::optional<SelectedRows> selecting_;    // by the one that runs
+  std::vector<ComPtr<IGPValue>> variables_;  // that they have filled
 
   // Of the outermost one.
   PassedOn passedOn_;

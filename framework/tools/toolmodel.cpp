@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "framework/environment/setvalues.h"
+#include "framework/scripting/endingtracker.h"
 #include "framework/tools/claimednames.h"
 #include "framework/tools/modelrun.h"
 #include "framework/tools/process.h"
 #include "framework/tools/storedform.h"
 #include "framework/tools/toolrun.h"
+#include "framework/utilities/layervalue.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
@@ -242,6 +244,9 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     check(parameter->get_ParameterType(&type));
     if (type == qiroGPParameterTypeDerived) continue;  // the model says where it writes
     check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    // Where others were selected in its layer since, a value means a copy of that: one for all steps.
+    for (const ValuePart& part : membersOf(value.get()))
+      if (layerObjectOf(part.value.get())) layerAsMeant(part.value.get());
     if (const auto variable = variableOf(*parameter); variable && value)
       check(variable->putref_Value(value.get()));
   }
@@ -263,6 +268,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
 
 HRESULT ToolModel::runSteps(ModelRun& run, ITrackCancel* cancel, IGPEnvironmentManager& settings,
                             IGPMessages* messages) {
+  const auto asked = cancel ? make<EndingTracker>(ComPtr<ITrackCancel>(cancel)) : nullptr;
   for (std::span<const ComPtr<IMdProcess>> left(processes_); !left.empty();) {
     const auto process = left.front();
     left = left.subspan(1);
@@ -274,7 +280,7 @@ HRESULT ToolModel::runSteps(ModelRun& run, ITrackCancel* cancel, IGPEnvironmentM
     check(process->get_EnvironmentManager(own.out()));
     const auto around = settingsWithin(&settings, own.get());
     run.begin(values.get(), left, around.get());
-    RETURN_IF_FAILED(runTool(tool.get(), values.get(), cancel, around.get(), messages));
+    RETURN_IF_FAILED(runTool(tool.get(), values.get(), asked.get(), around.get(), messages));
     run.end(left, around.get());
   }
   return S_OK;

@@ -10,6 +10,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
+#include "platform/carto/selectedrows.h"
 #include "platform/com/answer.h"
 #include "platform/com/array.h"
 #include "platform/com/clone.h"
@@ -300,7 +301,7 @@ ComPtr<IUnknown> layerAsMeant(IGPValue* value) {
   const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
   const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
   const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());
-  if (hasRows && !isNarrowed) return layer;
+  if (hasRows && !isNarrowed) return SelectedRows::take(layer.get()), layer;
   const auto copy = cloneOf(layer);
   if (const auto narrowed = isNarrowed ? query<ILayerDefinition>(copy) : nullptr)
     check(narrowed->put_DefinitionExpression(where));

@@ -13,6 +13,7 @@
 #include "platform/carto/layersource.h"
 #include "platform/carto/layerwords.h"
 #include "platform/carto/renderer.h"
+#include "platform/carto/selectedrows.h"
 #include "platform/carto/shownfields.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -68,8 +69,10 @@ class DataLayer : public IDataLayer,
     return source_.setDefinitionSelection(set), S_OK;
   }
   HRESULT get_SelectionSet(ISelectionSet** set) override { return source_.selection().copyTo(set); }
-  HRESULT putref_SelectionSet(ISelectionSet* set) override { return source_.setSelection(set), S_OK; }
-  HRESULT Clear() override { return source_.setSelection(nullptr), S_OK; }
+  HRESULT putref_SelectionSet(ISelectionSet* set) override {
+    return answer([&] { source_.setSelection(set), SelectedRows::note(static_cast<IDataLayer*>(this)); });
+  }
+  HRESULT Clear() override { return putref_SelectionSet(nullptr); }
   HRESULT NotifySelectionChanged() override { return S_OK; }  // nobody draws it
 
   HRESULT get_FieldInfo(IGPFieldInfo** info) override { return source_.fieldInfo().copyTo(info); }

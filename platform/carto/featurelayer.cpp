@@ -68,7 +68,10 @@ class FeatureLayer final
   HRESULT putref_Renderer(IFeatureRenderer* renderer) override { return renderer_ = renderer, S_OK; }
   HRESULT SelectFeatures(IQueryFilter* filter, qiroSelectionResultEnum method,
                          VARIANT_BOOL justOne) override {
-    return source_.select(filter, method, justOne != VARIANT_FALSE);
+    return answer([&] {
+      check(source_.select(filter, method, justOne != VARIANT_FALSE));
+      SelectedRows::note(static_cast<IDataLayer*>(this));
+    });
   }
 
   HRESULT get_Count(std::int32_t* count) override { return answerValue(countOf(labels_.get()), count); }

@@ -16,12 +16,14 @@
 #include "platform/geodatabase/heldplace.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/gpvalue.h"
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/tooledit.h"
 #include "platform/text/told.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/toolbase/tooltable.h"
 #include "tests/examples/askedservice.h"
+#include "tests/support/askedtracker.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/killedchild.h"
 #include "tests/toolbase/fixture.h"
@@ -472,6 +474,52 @@ TEST_P(ModelRuns, KnowTheSelectedRowsOfTheirLayers) {
       utilities->RemoveLayer(L"near");
     }
   }
+}
+
+// Who gives them a layer gives it to all steps: these delete what one has selected there, whatever the user selects meanwhile.
+TEST_P(ModelRuns, SelectInTheLayerThatTheyAreGiven) {
+  openWorkspace();
+  createPoints(L"few", 3);
+  closeWorkspace();
+  const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
+  query<IGeoProcessor>(geoprocessor)->put_OverwriteOutput(VARIANT_TRUE);
+  const auto lots = query<IGPValue>(variableOf(L"lots", L"GPFeatureLayer"));
+  const auto step = [&](const wchar_t* name, const wchar_t* input) {
+    ComPtr<IGPTool> tool;
+    EXPECT_OK(geoprocessor->FindTool(name, tool.out()));
+    return stepOf(tool, {{input, lots}});
+  };
+  const auto copyTo = [&](const wchar_t* place) {
+    const auto copy = copying(L"", place);
+    EXPECT_OK(copy->PutValue(L"in_features", lots.get()));
+    return copy;
+  };
+  const auto select = step(L"SelectByLocation_sample", L"in_layer");
+  EXPECT_OK(select->PutValue(L"relationship", valueOf(L"GPString", L"INTERSECT").get()));
+  EXPECT_OK(select->PutValue(L"selecting_features", valueOf(L"GPFeatureLayer", path(L"few").c_str()).get()));
+  const auto parameters = arrayOf<IGPParameter>({parameterOf(L"lots", L"GPFeatureLayer", nullptr)});
+  const auto inner = stepOf(modelOf(L"Inner", parameters, {select}), {{L"lots", lots}});
+  const auto chain =
+      modelOf(L"Chain", parameters,
+              {inner, copyTo(L"in_memory/kept"), step(L"DeleteFeatures_sample", L"in_features"),
+               step(L"ClearSelection_management", L"in_layer"), copyTo(L"in_memory/left")});
+  ComPtr<IArray> values;
+  ComPtr<IGPMessages> messages;
+  openLayer(path(L"places"), L"shown", L"", L"NUM > 5");
+  EXPECT_OK(chain->get_ParameterInfo(values.out()));
+  GPFunctionBase::PackGPValue(valueOf(L"GPFeatureLayer", L"shown").get(), values.get(), 0);
+  ComPtr<ILayer> shown;
+  EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->FindLayer(L"shown", shown.out(), nullptr));
+  const auto user = make<AskedTracker>([&](int) {
+    return onServer ||  // which asks in the middle of a statement
+           SUCCEEDED(query<ILayerSelection>(shown)->SelectFeatures(where(L"NUM > 7").get(),
+                                                                   qiroSelectionResultNew, VARIANT_FALSE));
+  });
+  EXPECT_OK(geoprocessor->Execute(chain.get(), values.get(), user.get(), messages.out()))
+      << narrow(summaryOf(messages.get(), 1).view());
+  EXPECT_EQ(rowsAt(L"in_memory/kept"), "3");
+  EXPECT_EQ(rowsAt(L"in_memory/left"), std::to_string(kPlaces - 3));
+  EXPECT_OK(create<IGPUtilities>(CLSID_GPUtilities)->RemoveLayer(L"shown"));
 }
 
 // A script writes to a place that the model holds, and so do the worker processes of a tool: nobody waits for himself.
