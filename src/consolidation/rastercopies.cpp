@@ -201,12 +201,13 @@ struct ImageFields {
     check(row.get_Value(at[0], value.out()));
     return value.text();
   }
+  // Empty for a row that does not say where its image lies.
   WKSEnvelope box(IRow& row) const {
     double sides[4];
     for (std::size_t i = 0; i < 4; ++i) {
       Variant value;
       check(row.get_Value(at[i + 1], value.out()));
-      check(value.ChangeType(VT_R8));
+      if (FAILED(value.ChangeType(VT_R8))) return {};
       sides[i] = value.dblVal;
     }
     return {sides[0], sides[1], sides[2], sides[3]};
@@ -220,7 +221,8 @@ struct ImageFields {
 
 bool meets(const WKSEnvelope& box, IRaster& image, IEnvelope* extent) {
   WKSEnvelope wanted;
-  return !extent || (SUCCEEDED(extentIn(extent, image)->QueryWKSCoords(&wanted)) && !box.Disjoint(wanted));
+  return !extent || box.IsEmpty() ||
+         (SUCCEEDED(extentIn(extent, image)->QueryWKSCoords(&wanted)) && !box.Disjoint(wanted));
 }
 
 String folderOf(const PackageRun& run, ITable& table) {
@@ -305,7 +307,7 @@ class Images {
     if (FAILED(hr) || !raster || FAILED(raster->CreateFullRaster(cells.out())))
       return warnOfLoss(path, hr), String();
     if (!meets(box, *cells, extent)) return {};
-    if (extent && isPlacedByRow(*cells))
+    if (extent && !box.IsEmpty() && isPlacedByRow(*cells))
       if (const String part = cutInPlace(path, *raster, *cells, *extent, box); !part.IsEmpty()) return part;
     const auto [known, isNew] = copies_.try_emplace(canonicalPath(path.view()));
     if (!isNew) return known->second;
@@ -415,7 +417,7 @@ void copyImagesOfCatalog(PackageRun& run, ITable& source, ITable& copy) {
       continue;
     }
     check(row->put_Value(fields.at[0], Variant(image)));
-    fields.setBox(*row, box);
+    if (!box.IsEmpty()) fields.setBox(*row, box);
     check(rows->UpdateRow(row.get()));
   }
   check(next);

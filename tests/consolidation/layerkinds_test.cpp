@@ -166,7 +166,7 @@ TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
   EXPECT_NE(mapContentElsewhere(elsewhere), shown) << "no file of the toolbox";
 }
 
-// The rows of a table name images, and one names nothing.
+// The rows of a table name images. One does not say where its image lies, and one names nothing.
 TEST_F(LayerKinds, OfImagesBringTheseAlong) {
   const std::string here = folder.path().string() + "/";
   for (const char* const image : {"north.tif", "south.tif"})
@@ -174,7 +174,7 @@ TEST_F(LayerKinds, OfImagesBringTheseAlong) {
         "'");
   std::ofstream(here + "sheets.csv") << "IMAGE,XMIN,YMIN,XMAX,YMAX\n"
                                      << here << "north.tif,0.5,0.5,3.5,2.5\n"
-                                     << "south.tif,0.5,0.5,3.5,2.5\ngone.tif,0.5,0.5,3.5,2.5\n";
+                                     << "south.tif,,,,\ngone.tif,0.5,0.5,3.5,2.5\n";
   run("ogr2ogr -f 'ESRI Shapefile' -oo AUTODETECT_TYPE=YES '" + here + "sheets.dbf' '" + here +
       "sheets.csv'");
   const auto sheets = query<ITable>(dataset(folder.file(L"sheets.dbf")));
