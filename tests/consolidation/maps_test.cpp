@@ -439,10 +439,13 @@ TEST_P(PackedMaps, LayersAreFilesThatShowTheSame) {
   ASSERT_OK(saveLayerFile(elementAt<ILayer>(layers.get(), 0).get(), folder.file(L"group.lyr").c_str()));
   const std::string before = mapContent(folder.file(L"group.lyr"));
   std::ofstream(folder.path() / "group.lyr.xml") << "<metadata/>";
-  ASSERT_OK(layers->Add(valueOf(L"GPGroupLayer", folder.file(L"group.lyr").c_str()).get()));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ASSERT_OK(utilities->put_CurrentWorkspace(folder.path().wstring().c_str()));
+  ASSERT_OK(layers->Add(valueOf(L"GPGroupLayer", L"group.lyr").get()));
   ConsolidateProjectClass packing;
-  ASSERT_OK(packing.ConsolidateLayers(layers.get(), true, true, package.wstring().c_str(), nullptr, false,
+  EXPECT_OK(packing.ConsolidateLayers(layers.get(), true, true, package.wstring().c_str(), nullptr, false,
                                       false, false, false, L"", false, nullptr, nullptr));
+  ASSERT_OK(utilities->put_CurrentWorkspace(L""));
   layers->RemoveAll();
   const fs::path there = moved();
   EXPECT_EQ(mapContentElsewhere((there / "v105" / "0000Group.lyr").wstring()), before);

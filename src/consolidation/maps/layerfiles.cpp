@@ -55,10 +55,13 @@ void refuseSeveralWorkspaces(PackageRun& run) {
   }
 }
 
-// A value that was read from a layer file knows where that lies.
-String fileOf(IUnknown* element) {
-  const String path = textOf(query<IGPValue>(element).get());
-  return path.EndsWithNoCase(L".lyr") ? path : String();
+// A value that was read from a layer file knows where that lies, perhaps as seen from the workspace.
+String fileOf(const PackageRun& run, IUnknown* element) {
+  BString path;
+  const String text = textOf(query<IGPValue>(element).get());
+  if (text.EndsWithNoCase(L".lyr"))
+    check(query<IGPUtilitiesData>(run.utilities)->QualifyPath(text, path.out()));
+  return path.c_str();
 }
 
 String fileNameOf(ILayer* layer, std::int32_t number) {
@@ -135,7 +138,7 @@ void copyLayers(PackageRun& run, IArray& list) {
   bool isAnyWritten = false;
   for (std::int32_t number = 0; const auto& layer : layers) {
     RunningTracker::goOn();
-    const LayerFile file{.number = number, .source = fileOf(elementAt<IUnknown>(&list, number).get())};
+    const LayerFile file{.number = number, .source = fileOf(run, elementAt<IUnknown>(&list, number).get())};
     ++number;
     if (!isLeftOut(run, layer) && !packLayerFile(run, layer, file, map.get()).IsEmpty()) isAnyWritten = true;
   }
