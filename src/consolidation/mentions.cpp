@@ -89,6 +89,8 @@ Found ownerIn(PackageRun& run, const std::wstring& text) {
 bool isOfThisMachine(PackageRun& run, const String& path) {
   std::wstring place = path.str();
   while (place.ends_with(L'/')) place.pop_back();
+  // Nothing lies below a folder that is not there. The text of a picture, "/9j/4AAQ…", seems to name thousands of them.
+  if (!FileExists(place.substr(0, place.find(L'/', 1)))) return false;
   if (place.empty() || place.starts_with(L"/..") || run.folders.hold(path))
     return false;  // "here + '/../data'"
   for (const wchar_t* const shared : {L"/usr/", L"/etc/", L"/dev/", L"/proc/", L"/sys/", L"/bin/", L"/lib/"})

@@ -247,12 +247,16 @@ TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
            parameterOf(L"told", L"GPString",
                        valueOf(L"GPString", (L"5 of " + folder.file(L"city.gdb")).c_str()),
                        qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)}));
-  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(L"import tovask\n"));
+  std::wstring picture;  // begins like a path, and has folders like one
+  for (int i = 0; i < 3000; ++i) picture += L"/9j/4AAQ";
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text((L"import tovask\nlogo = '" + picture + L"'\n").c_str()));
   ASSERT_OK(tool->put_HelpFile(folder.file(L"help.html").c_str()));
   ASSERT_OK(tool->Store());
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
+  const auto start = std::chrono::steady_clock::now();
   ASSERT_OK(packToolbox()) << pendingError();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
   std::string told;
   std::int32_t count = 0;
   messages->get_Count(&count);
