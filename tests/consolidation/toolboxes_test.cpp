@@ -2000,7 +2000,7 @@ TEST_F(PackedToolboxes, MapTheFieldsOfThePackedData) {
 }
 
 // Definitions of fields follow the names that a geodatabase gives to those of a shapefile. A folder brings
-// its data, and what its layer files show; a text that names a file names its copy.
+// its data, and what its layer files show, also from the session's workspace; a text that names a file names its copy.
 TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   const std::string place = folder.path().string();
   std::filesystem::create_directories(folder.path() / "plans/old");
@@ -2022,7 +2022,7 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   ASSERT_OK(
       process->PutValue(L"lots", valueOf(L"DEFeatureClass", folder.file(L"plans/lots.shp").c_str()).get()));
   ASSERT_OK(process->PutValue(L"fields", query<IGPValue>(definitions).get()));
-  ASSERT_OK(process->PutValue(L"folder", valueOf(L"DEFolder", folder.file(L"plans").c_str()).get()));
+  ASSERT_OK(process->PutValue(L"folder", valueOf(L"DEFolder", L"%workspace%/plans").get()));
   ASSERT_OK(process->PutValue(L"notes", valueOf(L"GPString", folder.file(L"notes.json").c_str()).get()));
   const auto outer = toolOf(qiroGPToolKindModel, L"Outer", arrayOf<IGPParameter>({}));
   ASSERT_OK(query<IGPModelTool>(outer)->get_Model(model.out()));
@@ -2034,10 +2034,12 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   options.copyDataA = options.copyDataB = options.skipServerSupportTests = true;
   const auto messages = create<IGPMessages>(CLSID_GPMessages);
   const RunningMessages running(messages.get());
-  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+  ASSERT_OK(packageRun.utilities->put_CurrentWorkspace(folder.path().wstring().c_str()));
+  EXPECT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
     packageRun.packageItemName = L"package";
     consolidation::copyToolbox(packageRun, *toolbox);
   })) << pendingError();
+  ASSERT_OK(packageRun.utilities->put_CurrentWorkspace(L""));
   EXPECT_NE(textOf(messages.get(), 0).find("plans/old"), std::string::npos) << textOf(messages.get(), 0);
   ComPtr<IUnknown> opened;
   ComPtr<IGPTool> packed;

@@ -90,7 +90,10 @@ WithSettings::WithSettings(PackageRun& run, IGPEnvironmentManager* own) : TakenI
   if (own) takeOver(*own, *settings);
   const String workspace = GPFunctionBase::GetCurrentWorkspace(settings.get());
   check(run.utilities->get_CurrentWorkspace(workspace_.out()));
-  if (!workspace.IsEmpty()) check(run.utilities->put_CurrentWorkspace(workspace));
+  if (!workspace.IsEmpty())
+    check(run.utilities->put_CurrentWorkspace(workspace));
+  else if (!workspace_.IsEmpty())
+    put(*settings, c_workspace, workspace_.c_str());  // the session's, which "%workspace%" means
   run.inHand.settings = settings;
   run.inHand.parameterLayers.clear();
 }
