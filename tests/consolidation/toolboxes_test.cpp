@@ -1036,6 +1036,45 @@ TEST_F(PackedToolboxes, KeepWhatTheyMakeOnTheWayApart) {
   }
 }
 
+// One step copies what lies within the extent, and a later one asks for rows by their ids, or by all of another table.
+TEST_F(PackedToolboxes, BringTheRowsThatLaterStepsAskFor) {
+  const std::wstring lots = folder.file(L"lots.shp"), wells = path(L"wells");
+  ComPtr<IGPTool> copying;
+  ComPtr<IToolModel> model;
+  createPoints(L"wells", 9);
+  qiro::test::run("ogr2ogr '" + folder.path().string() + "/lots.shp' '" + file() + "' wells");
+  ASSERT_OK(create<IGeoProcessorImpl>(CLSID_GeoProcessor)->FindTool(L"CopyFeatures_sample", copying.out()));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Choose", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPModelTool>(tool)->get_Model(model.out()));
+  for (const auto& [input, where] : {std::pair{lots, L""},
+                                     {wells, L""},
+                                     {lots, L"FID = 3"},
+                                     {path(L"points"), L"NUM IN (SELECT NUM - 4 FROM wells)"}}) {
+    const auto process = create<IMdProcess>(CLSID_MdProcess);
+    ASSERT_OK(process->putref_Tool(copying.get()));
+    ASSERT_OK(process->PutValue(L"in_features", valueOf(L"GPFeatureLayer", input.c_str()).get()));
+    ASSERT_OK(process->PutValue(L"out_features", valueOf(L"DEFeatureClass", L"%scratchGDB%/made").get()));
+    ASSERT_OK(process->PutValue(L"where", valueOf(L"GPSQLExpression", where).get()));
+    ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
+  }
+  ASSERT_OK(query<IGPModelTool>(tool)->putref_Model(model.get()));
+  ASSERT_OK(tool->Store());
+  ConsolidateProjectClass packing;
+  const auto extent = create<IEnvelope>(CLSID_Envelope);
+  const auto set = create<ISet>(CLSID_Set);
+  ASSERT_OK(extent->PutCoords(2.5, 2.5, 4.5, 4.5));
+  set->Add(toolbox.get());
+  ASSERT_OK(packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), extent.get(),
+                                         false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  const auto idsOf = [&](const std::string& file, const std::string& layer) {
+    return qiro::test::run("cd '" + package.string() + "'; ogrinfo -ro -q " + file + " " + layer +
+                           " | sed -n 's/OGRFeature.*://p' | tr -d '\n'");
+  };
+  EXPECT_EQ(idsOf("commondata/*/lots.shp", "lots"), "34");
+  EXPECT_EQ(idsOf("v105/city.gdb/geodatabase.gpkg", "wells"), "123456789");
+}
+
 // Names in the model's workspace, places that its settings stand for, and data that only settings name.
 TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);

@@ -22,6 +22,7 @@ struct MapState {
   // By the places of tables (needs.h).
   struct Needs {
     std::set<std::wstring> whole, ids;
+    bool allIds = false;          // a script asks by them
     std::set<std::wstring> told;  // that come whole in spite of an extent
   };
   Needs needs;

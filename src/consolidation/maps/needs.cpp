@@ -150,6 +150,13 @@ void recordNeeds(PackageRun& run, IUnknown* layer) {
   answer([&] { Recorder(run.maps.needs).record(inner ? inner.get() : layer); });  // who copies it tells
 }
 
+void recordNeedsOfFile(PackageRun& run, const String& path) {
+  const KeptError quiet;
+  ComPtr<ILayer> layer;
+  if (!run.options.extent || !path.EndsWithNoCase(L".lyr")) return;
+  if (SUCCEEDED(openLayerFile(path, layer.out()))) recordNeeds(run, layer.get());
+}
+
 void recordNeedsOfCondition(PackageRun& run, ITable& table, const String& condition) {
   const KeptError quiet;
   answer([&] { Recorder(run.maps.needs).recordCondition(ComPtr<ITable>(&table), condition); });
@@ -171,8 +178,8 @@ bool isNeededWhole(PackageRun& run, ITable& table) {
   return true;
 }
 bool areIdsNeeded(const PackageRun& run, ITable& table) {
-  const auto& ids = run.maps.needs.ids;
-  return !ids.empty() && ids.contains(identityOf(table));
+  const MapState::Needs& needs = run.maps.needs;
+  return needs.allIds || (!needs.ids.empty() && needs.ids.contains(identityOf(table)));
 }
 
 }  // namespace qiro::consolidation

@@ -12,6 +12,9 @@ namespace qiro::consolidation {
 // A layer with its members, or a standalone table. What does not open needs nothing.
 void recordNeeds(PackageRun& run, IUnknown* layer);
 
+// The same for what a layer file shows. Other files need nothing.
+void recordNeedsOfFile(PackageRun& run, const String& path);
+
 // The same for a condition over a table. Other texts need nothing.
 void recordNeedsOfCondition(PackageRun& run, ITable& table, const String& condition);
 

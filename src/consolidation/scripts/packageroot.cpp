@@ -7,6 +7,7 @@
 #include "platform/gp/tooledit.h"
 #include "platform/os/canonicalpath.h"
 #include "platform/text/filesystempath.h"
+#include "src/consolidation/maps/needs.h"
 #include "src/consolidation/scripts/scriptneeds.h"
 
 namespace qiro::consolidation {
@@ -49,6 +50,8 @@ class RootSearch {
     const auto needs = needsOf(run_, home, script, text);
     if (!needs->writers.empty())
       for (const auto& said : needs->paths) run_.tools.made.add(said.path, said.path);
+    for (const auto& said : needs->paths) recordNeedsOfFile(run_, said.path);
+    if (needs->words.contains(L"fid")) run_.maps.needs.allIds = true;
     if (isWrittenIn(root_.view(), needs->root.view())) root_ = needs->root;
     for (const String& path : needs->toolboxes) {
       ComPtr<IUnknown> opened;

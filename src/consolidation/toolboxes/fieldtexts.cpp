@@ -18,7 +18,9 @@
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/packagetokens.h"
+#include "src/consolidation/toolboxes/ownrows.h"
 #include "src/consolidation/toolboxes/packdata.h"
+#include "src/consolidation/toolboxes/toolsettings.h"
 #include "src/utilities/valuepaths.h"
 
 namespace qiro::consolidation {
@@ -182,12 +184,22 @@ void packMapping(PackageRun& run, IGPFieldMapping& mapping) {
 FieldTexts::FieldTexts(PackageRun& run, IMdProcess& process) : run_(run), process_(&process) {
   ComPtr<IArray> parameters;
   check(process.get_Parameters(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+  add(*parameters);
+}
+FieldTexts::FieldTexts(PackageRun& run, IArray& parameters) : run_(run) { add(parameters); }
+
+void FieldTexts::add(IArray& parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(&parameters)) {
     if (isDerived(*parameter)) continue;
     Text text{nameOf(parameter.get()), {}};
-    for (Saying& saying : sayingsOf(run, *parameters, *parameter, valueIn(*parameter))) {
+    const auto value = valueIn(*parameter);
+    for (const ValuePart& part : membersOf(value.get())) {
+      recordNeedsOfRows(run_, part.value.get());
+      recordNeedsOfFile(run_, pathMeant(run_, textOf(part.value.get())));
+    }
+    for (Saying& saying : sayingsOf(run_, parameters, *parameter, value)) {
       for (const auto& table : saying.tables)
-        if (table) recordNeedsOfCondition(run, *table, textOf(saying.value.get()));
+        if (table) recordNeedsOfCondition(run_, *table, textOf(saying.value.get()));
       text.tables.push_back(std::move(saying.tables));
     }
     if (!text.tables.empty()) texts_.push_back(std::move(text));

@@ -25,6 +25,7 @@ void packMapping(PackageRun& run, IGPFieldMapping& mapping);
 class FieldTexts {
  public:
   FieldTexts(PackageRun& run, IMdProcess& process);
+  FieldTexts(PackageRun& run, IArray& parameters);  // of a tool, with their defaults
   void takeOver();
 
  private:
@@ -33,6 +34,7 @@ class FieldTexts {
     // Whose fields it names, once for each cell of a table of values; null for what is no table.
     std::vector<std::vector<ComPtr<ITable>>> tables;
   };
+  void add(IArray& parameters);
   void takeOver(const Text& text, IArray& parameters, IGPParameter& parameter);
   bool isCalculation() const;  // these say fields otherwise than conditions do
 
@@ -40,5 +42,8 @@ class FieldTexts {
   const ComPtr<IMdProcess> process_;
   std::vector<Text> texts_;
 };
+
+// Records what the values need of their data (maps/needs.h). So do the constructors above.
+inline void recordNeedsOf(PackageRun& run, IArray& parameters) { FieldTexts(run, parameters); }
 
 }  // namespace qiro::consolidation

@@ -19,6 +19,7 @@
 #include "src/consolidation/packagetokens.h"
 #include "src/consolidation/scripts/programparts.h"
 #include "src/consolidation/source.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/models.h"
 #include "src/consolidation/toolboxes/packdata.h"
 #include "src/consolidation/toolboxes/toolsettings.h"
@@ -55,7 +56,7 @@ class Makers {
     if (const auto own = query<IGPToolParameters>(tool)) {
       ComPtr<IArray> parameters;
       check(tool->get_ParameterInfo(parameters.out()));
-      noteOutputs(parameters.get());
+      noteValues(parameters.get());
     }
     if (const auto task = query<IGPTask>(tool)) goThrough(told(task, &IGPTask::get_Process).get());
     if (const auto own = query<IGPModelTool>(tool)) {
@@ -73,11 +74,12 @@ class Makers {
     check(process->get_Parameters(parameters.out()));
     {
       const WithSettings its(run_, told(process, &IMdProcess::get_EnvironmentManager).get());
-      noteOutputs(parameters.get());
+      noteValues(parameters.get());
     }
     if (const auto tool = told(process, &IMdProcess::get_Tool)) goThrough(tool);
   }
-  void noteOutputs(IArray* parameters) {
+  void noteValues(IArray* parameters) {
+    if (run_.options.extent) recordNeedsOf(run_, *parameters);  // an earlier tool may do with less
     for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
       ComPtr<IGPValue> value;
       if (!isOutput(parameter.get())) continue;
