@@ -6,6 +6,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
+#include "platform/gp/choices.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
@@ -14,6 +15,7 @@
 #include "platform/gp/tables.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/process.h"
+#include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
@@ -2046,11 +2048,14 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   qiro::test::run("ogr2ogr '" + place + "/plans/lots.shp' '" + file() +
                   "' -sql 'SELECT Shape, NUM AS \"NUM-A\" FROM points'");
   std::ofstream(folder.path() / "notes.json") << "{}";
-  const auto fields = parameterOf(L"fields", L"GPFields", nullptr);
-  ASSERT_OK(query<IGPParameterEdit>(fields)->AddDependency(L"lots"));
+  const auto lots = valueOf(L"DEFeatureClass", folder.file(L"plans/lots.shp").c_str()),
+             number = valueOf(L"Field", L"NUM-A");
+  const auto fields = parameterOf(L"fields", L"GPFields", nullptr),
+             field = parameterOf(L"field", L"Field", number);
+  for (const auto& each : {fields, field}) ASSERT_OK(query<IGPParameterEdit>(each)->AddDependency(L"lots"));
   const auto tool =
       toolOf(qiroGPToolKindModel, L"Use",
-             arrayOf<IGPParameter>({parameterOf(L"lots", L"DEFeatureClass", nullptr), fields,
+             arrayOf<IGPParameter>({parameterOf(L"lots", L"DEFeatureClass", lots), fields, field,
                                     parameterOf(L"folder", L"DEFolder", nullptr),
                                     parameterOf(L"notes", L"GPString", valueOf(L"GPString", L"none"))}));
   const auto definitions = create<IGPFieldsValue>(CLSID_GPFields);
@@ -2058,8 +2063,7 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   ComPtr<IToolModel> model;
   ASSERT_OK(definitions->putref_Fields(makeFields({makeField(L"NUM-A", qiroFieldTypeInteger)}).get()));
   ASSERT_OK(process->putref_Tool(tool.get()));
-  ASSERT_OK(
-      process->PutValue(L"lots", valueOf(L"DEFeatureClass", folder.file(L"plans/lots.shp").c_str()).get()));
+  ASSERT_OK(process->PutValue(L"lots", lots.get()));
   ASSERT_OK(process->PutValue(L"fields", query<IGPValue>(definitions).get()));
   ASSERT_OK(process->PutValue(L"folder", valueOf(L"DEFolder", L"%workspace%/plans").get()));
   ASSERT_OK(process->PutValue(L"notes", valueOf(L"GPString", folder.file(L"notes.json").c_str()).get()));
@@ -2068,6 +2072,14 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   ASSERT_OK(query<IToolModelEdit>(model)->AddProcess(process.get()));
   ASSERT_OK(query<IGPModelTool>(outer)->putref_Model(model.get()));
   ASSERT_OK(outer->Store());
+  ComPtr<IGPTool> asking;
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  ASSERT_OK(choices->AddCode(number.get(), L"Number"));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Ask", L"", L"", L"", nullptr, asking.out()));
+  ASSERT_OK(query<IGPTask>(asking)->putref_Process(process.get()));
+  ASSERT_OK(query<IGPTask>(asking)->PutParameter(L"field", 1, parameterOf(L"field", L"Field", number).get(),
+                                                 query<IGPDomain>(choices).get()));
+  ASSERT_OK(asking->Store());
 
   consolidation::Options options;
   options.copyDataA = options.copyDataB = options.skipServerSupportTests = true;
@@ -2096,6 +2108,19 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
     return narrow(textOf(value.get()).view());
   };
   EXPECT_EQ(told(L"fields").substr(0, 5), "NUM_A") << told(L"lots");
+  ComPtr<IGPTool> use;
+  ComPtr<IArray> parameters;
+  ComPtr<IGPParameter> preset;
+  ComPtr<IGPDomain> offered;
+  std::int32_t answer = 0;
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Use", use.out()));
+  ASSERT_OK(use->get_ParameterInfo(parameters.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Ask", packed.out()));
+  ASSERT_OK(query<IGPTask>(packed)->GetParameter(L"field", &answer, preset.out(), offered.out()));
+  for (const auto& value :
+       {qiro::told(elementAt<IGPParameter>(parameters.get(), 2), &IGPParameter::get_Value),
+        qiro::told(preset, &IGPParameter::get_Value), choicesIn(offered).at(0)})
+    EXPECT_EQ(textOf(value), L"NUM_A");
   EXPECT_TRUE(std::filesystem::exists(told(L"folder") + "/lots.shp")) << told(L"folder");
   EXPECT_TRUE(told(L"notes").starts_with("%packageWorkspace%/")) << told(L"notes");
   EXPECT_TRUE(std::filesystem::exists((package / "v105").string() + told(L"notes").substr(18)));

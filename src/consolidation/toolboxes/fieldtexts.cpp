@@ -15,6 +15,7 @@
 #include "qiro/scripting/commandline.h"
 #include "qiro/scripting/typetests.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "src/consolidation/connectionfiles.h"
 #include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/needs.h"
 #include "src/consolidation/packagetokens.h"
@@ -39,7 +40,10 @@ bool isDerived(IGPParameter& parameter) {
 ComPtr<ITable> tableOf(const PackageRun& run, IGPValue* value) {
   const KeptError quiet;
   ComPtr<ITable> table;
-  if (value) run.utilities->DecodeTableView(value, table.out(), nullptr);
+  const std::wstring path = value ? textOf(value).str() : std::wstring();
+  if (!value || run.tools.silent.contains(path)) return nullptr;
+  run.utilities->DecodeTableView(value, table.out(), nullptr);
+  if (!table && hasConnectionFile(path)) run.tools.silent.insert(path);
   return table;
 }
 
@@ -88,7 +92,7 @@ std::vector<Saying> sayingsOf(const PackageRun& run, IArray& parameters, IGPPara
   std::vector<Saying> sayings;
   ComPtr<IGPDataType> type;
   check(parameter.get_DataType(type.out()));
-  if (value && namesFields(type.get()))
+  if (namesFields(type.get()))
     sayings.push_back({value, type});
   else if (const auto table = query<IGPValueTable>(value))
     addCells(run, *table, sayings);
@@ -182,11 +186,17 @@ void packMapping(PackageRun& run, IGPFieldMapping& mapping) {
 }
 
 FieldTexts::FieldTexts(PackageRun& run, IMdProcess& process) : run_(run), process_(&process) {
-  ComPtr<IArray> parameters;
-  check(process.get_Parameters(parameters.out()));
-  add(*parameters);
+  add(*parameters());
 }
-FieldTexts::FieldTexts(PackageRun& run, IArray& parameters) : run_(run) { add(parameters); }
+FieldTexts::FieldTexts(PackageRun& run, IArray& parameters) : run_(run), ofTool_(&parameters) {
+  add(parameters);
+}
+
+ComPtr<IArray> FieldTexts::parameters() const {
+  ComPtr<IArray> ofProcess;
+  if (process_) check(process_->get_Parameters(ofProcess.out()));
+  return process_ ? ofProcess : ofTool_;
+}
 
 void FieldTexts::add(IArray& parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(&parameters)) {
@@ -202,18 +212,37 @@ void FieldTexts::add(IArray& parameters) {
         if (table) recordNeedsOfCondition(run_, *table, textOf(saying.value.get()));
       text.tables.push_back(std::move(saying.tables));
     }
-    if (!text.tables.empty()) texts_.push_back(std::move(text));
+    const auto isThere = [](const ComPtr<ITable>& table) { return table != nullptr; };
+    if (std::ranges::any_of(text.tables,
+                            [&](const Tables& each) { return std::ranges::any_of(each, isThere); }))
+      texts_.push_back(std::move(text));
   }
 }
 
 void FieldTexts::takeOver() {
-  ComPtr<IArray> parameters;
   if (texts_.empty()) return;
-  check(process_->get_Parameters(parameters.out()));
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+  const auto all = parameters();
+  for (const auto& parameter : elementsOf<IGPParameter>(all)) {
     const auto text = std::ranges::find(texts_, nameOf(parameter.get()), &Text::parameter);
-    if (text != texts_.end()) takeOver(*text, *parameters, *parameter);
+    if (text != texts_.end()) takeOver(*text, *all, *parameter);
   }
+}
+
+ComPtr<IGPValue> FieldTexts::follow(IGPParameter& parameter, const ComPtr<IGPValue>& value) const {
+  ComPtr<IGPDataType> type;
+  check(parameter.get_DataType(type.out()));
+  const auto text = std::ranges::find(texts_, nameOf(&parameter), &Text::parameter);
+  const auto changed = namesFields(type.get()) && text != texts_.end() ? cloneOf(value) : nullptr;
+  if (!changed) return value;
+  rename(*changed, type.get(), text->tables[0], tablesFor(run_, *parameters(), parameter));
+  return changed;
+}
+
+void FieldTexts::rename(IGPValue& value, IGPDataType* type, const Tables& before, const Tables& now) const {
+  for (std::size_t i = 0; i < std::min(before.size(), now.size()); ++i)
+    if (before[i] && now[i])
+      consolidation::rename(value, CopiedFields(run_, before[i].get(), now[i].get()),
+                            GeoprocessingUtil::IsExpressionDataType(type), isCalculation());
 }
 
 void FieldTexts::takeOver(const Text& text, IArray& parameters, IGPParameter& parameter) {
@@ -225,16 +254,13 @@ void FieldTexts::takeOver(const Text& text, IArray& parameters, IGPParameter& pa
   const std::vector<Saying> sayings = sayingsOf(run_, parameters, parameter, changed);
   for (std::size_t i = 0; i < std::min(sayings.size(), text.tables.size()); ++i) {
     const Saying& saying = sayings[i];
-    const auto &before = text.tables[i], &now = saying.tables;
-    for (std::size_t j = 0; j < std::min(before.size(), now.size()); ++j)
-      if (before[j] && now[j])
-        rename(*saying.value, CopiedFields(run_, before[j].get(), now[j].get()),
-               GeoprocessingUtil::IsExpressionDataType(saying.type.get()), isCalculation());
+    rename(*saying.value, saying.type.get(), text.tables[i], saying.tables);
     if (const auto table = query<IGPValueTable>(changed); table && saying.record >= 0)
       check(table->SetValue(saying.record, saying.column, saying.value.get()));
   }
   check(parameter.get_Value(value.out()));
   if (const auto variable = query<IGPVariable>(value)) return check(variable->putref_Value(changed.get()));
+  if (!process_) return check(query<IGPParameterEdit>(&parameter)->putref_Value(changed.get()));
   check(parameter.get_Altered(&altered));
   check(process_->PutValue(text.parameter, changed.get()));
   check(query<IGPParameterEdit>(&parameter)->put_Altered(altered));
@@ -243,7 +269,7 @@ void FieldTexts::takeOver(const Text& text, IArray& parameters, IGPParameter& pa
 bool FieldTexts::isCalculation() const {
   ComPtr<IGPTool> tool;
   BString name;
-  check(process_->get_Tool(tool.out()));
+  if (process_) check(process_->get_Tool(tool.out()));
   if (tool) check(tool->get_Name(name.out()));
   return name.CompareNoCase(L"CalculateField") == 0;
 }

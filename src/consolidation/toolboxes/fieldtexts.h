@@ -27,19 +27,25 @@ class FieldTexts {
   FieldTexts(PackageRun& run, IMdProcess& process);
   FieldTexts(PackageRun& run, IArray& parameters);  // of a tool, with their defaults
   void takeOver();
+  // What else the parameter may be given: a task presets it, or lets its user choose. Once the data is packed.
+  ComPtr<IGPValue> follow(IGPParameter& parameter, const ComPtr<IGPValue>& value) const;
 
  private:
+  using Tables = std::vector<ComPtr<ITable>>;
   struct Text {
     String parameter;
     // Whose fields it names, once for each cell of a table of values; null for what is no table.
-    std::vector<std::vector<ComPtr<ITable>>> tables;
+    std::vector<Tables> tables;
   };
+  ComPtr<IArray> parameters() const;
   void add(IArray& parameters);
   void takeOver(const Text& text, IArray& parameters, IGPParameter& parameter);
+  void rename(IGPValue& value, IGPDataType* type, const Tables& before, const Tables& now) const;
   bool isCalculation() const;  // these say fields otherwise than conditions do
 
   PackageRun& run_;
   const ComPtr<IMdProcess> process_;
+  const ComPtr<IArray> ofTool_;
   std::vector<Text> texts_;
 };
 

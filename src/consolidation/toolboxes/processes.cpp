@@ -1,7 +1,6 @@
 #include "src/consolidation/toolboxes/processes.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "platform/com/answer.h"
@@ -16,7 +15,6 @@
 #include "platform/text/told.h"
 #include "src/consolidation/mentions.h"
 #include "src/consolidation/packagetokens.h"
-#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/handedon.h"
 #include "src/consolidation/toolboxes/maplayers.h"
 #include "src/consolidation/toolboxes/opendata.h"
@@ -230,11 +228,11 @@ PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, Pr
   if (!copy) throw Failure{E_FAIL, L"The process of the result cannot be copied."};
   ComPtr<IGPEnvironmentManager> settings;
   std::vector<ParameterLayer> layers;
+  std::optional<FieldTexts> texts;
   std::set<std::wstring> made;
   check(copy->get_EnvironmentManager(settings.out()));
   {
     const WithSettings here(run, settings.get());
-    std::optional<FieldTexts> texts;
     if (withData) texts.emplace(run, *copy);
     if (withData) packToolOf(run, *copy);
     if (use != ProcessUse::StaysHere && !run.options.stagingLayout) packLayersOfOutputs(run, *copy);
@@ -246,7 +244,7 @@ PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, Pr
   // What the run has told names places of this machine.
   if (const auto told = query<IMdProcessMessages>(copy); told && withData)
     check(told->putref_Messages(nullptr));
-  return {copy, std::move(layers)};
+  return {copy, std::move(layers), std::move(texts)};
 }
 
 }  // namespace qiro::consolidation

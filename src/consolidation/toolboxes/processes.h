@@ -2,12 +2,14 @@
 // scratch places of whoever runs it.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "platform/gp/result.h"
 #include "src/consolidation/packagerun.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 
 namespace qiro::consolidation {
 
@@ -21,6 +23,7 @@ enum class ProcessUse {
 struct PackedProcess {
   ComPtr<IMdProcess> process;          // a copy: the given one stays as it is
   std::vector<ParameterLayer> layers;  // of the map, that stand for its parameters
+  std::optional<FieldTexts> texts;     // none for one that stays here
 };
 PackedProcess packProcess(PackageRun& run, const ComPtr<IMdProcess>& process, ProcessUse use);
 

@@ -9,6 +9,7 @@
 #include "platform/gp/domain.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
+#include "platform/text/told.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/takeninhand.h"
 #include "src/consolidation/toolboxes/processes.h"
@@ -25,7 +26,8 @@ namespace {
 // What the task says of one parameter of its process.
 class TaskParameter {
  public:
-  TaskParameter(PackageRun& run, IGPTask& task, IGPParameter& ofProcess) : run_(run), task_(task) {
+  TaskParameter(PackageRun& run, IGPTask& task, const FieldTexts& texts, IGPParameter& ofProcess)
+      : run_(run), task_(task), texts_(texts), ofProcess_(ofProcess) {
     check(ofProcess.get_Name(name_.out()));
     check(ofProcess.get_Direction(&direction_));
     check(task.GetParameter(name_, &answer_, parameter_.out(), domain_.out()));
@@ -48,8 +50,7 @@ class TaskParameter {
     check(parameter_->get_Value(value.out()));
     if (value) presets_ = textsOf(*value);
     const bool isOutput = direction_ == qiroGPParameterDirectionOutput;
-    if (value)
-      putPreset(isOutput ? inScratchPlace(run_, value) : packValue(run_, value, {.mayBeMissing = true}));
+    if (value) putPreset(isOutput ? inScratchPlace(run_, value) : packGiven(value, isNameOfChoice(value)));
     check(query<IGPParameter3>(parameter_)->get_SymbologyLayer(symbology.out()));
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter_)->put_SymbologyLayer(packSymbology(run_, symbology.c_str())));
@@ -58,6 +59,14 @@ class TaskParameter {
     std::vector<String> texts;
     for (const ValuePart& part : membersOf(&value)) texts.push_back(textOf(part.value.get()));
     return texts;
+  }
+  bool isNameOfChoice(const ComPtr<IGPValue>& value) const {
+    const auto choices = query<IGPCodedValueDomain>(domain_);
+    return choices && told(choices, &IGPCodedValueDomain::FindName, value.get()).IsEmpty();
+  }
+  ComPtr<IGPValue> packGiven(const ComPtr<IGPValue>& value, bool isName) const {
+    const auto packed = packValue(run_, value, {.mayBeMissing = true});
+    return isName ? packed : texts_.follow(ofProcess_, packed);
   }
   void putPreset(const ComPtr<IGPValue>& value) {
     check(query<IGPParameterEdit>(parameter_)->putref_Value(value.get()));
@@ -95,7 +104,7 @@ class TaskParameter {
     if (isData && !isPreset && !run_.options.stagingLayout && !run_.options.convertAllData)
       return report(qiroGPMessageTypeWarning, kNotEverythingPackaged,
                     L"'" + String(name) + L"', a choice for '" + String(name_.c_str()) + L"'");
-    const auto choice = packValue(run_, value, {.mayBeMissing = true});
+    const auto choice = packGiven(value, false);
     check(packed.AddCode(choice.get(), name));
     check(texts.AddStringCode(isData ? String(name) : textOf(choice.get()), name));
     if (!isData || !isPreset || !takesTexts(*parameter_) || presets_.size() > 1) return;
@@ -119,6 +128,8 @@ class TaskParameter {
 
   PackageRun& run_;
   IGPTask& task_;
+  const FieldTexts& texts_;
+  IGPParameter& ofProcess_;
   BString name_;
   qiroGPParameterDirection direction_ = qiroGPParameterDirectionInput;
   std::int32_t answer_ = 0;
@@ -149,10 +160,10 @@ void packTask(PackageRun& run, IGPTask& task) {
     run.tools.taskLayers.push_back({&task, layersFor(packed, qiroGPParameterDirectionInput),
                                     layersFor(packed, qiroGPParameterDirectionOutput)});
     check(packed.process->get_Parameters(parameters.out()));
+    const WithSettings here(run, settings.get());  // its user's values are read like its own
+    for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+      TaskParameter(run, task, *packed.texts, *parameter).pack();
   }
-  const WithSettings here(run, settings.get());  // its user's values are read like its own
-  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
-    TaskParameter(run, task, *parameter).pack();
   if (run.options.keepAllByReference) return;
   check(task.put_IsPackaged(VARIANT_FALSE));
   check(query<IGPTaskText>(&task)->put_Text(L""));

@@ -7,6 +7,7 @@
 #include "platform/gp/domain.h"
 #include "platform/gp/tooledit.h"
 #include "platform/gp/valuetext.h"
+#include "src/consolidation/toolboxes/fieldtexts.h"
 #include "src/consolidation/toolboxes/opendata.h"
 #include "src/consolidation/toolboxes/processes.h"
 #include "src/consolidation/toolboxes/sidefiles.h"
@@ -69,6 +70,7 @@ void packParameters(PackageRun& run, IGPTool& tool) {
   const auto own = query<IGPToolParameters>(&tool);
   if (!own) return;
   check(tool.get_ParameterInfo(parameters.out()));
+  FieldTexts texts(run, *parameters);
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     ComPtr<IGPDomain> domain;
@@ -82,6 +84,7 @@ void packParameters(PackageRun& run, IGPTool& tool) {
     if (!symbology.IsEmpty())
       check(query<IGPParameterEdit3>(parameter)->put_SymbologyLayer(packSymbology(run, symbology.c_str())));
   }
+  texts.takeOver();
   check(own->putref_Parameters(parameters.get()));
 }
 

@@ -35,6 +35,7 @@ struct ToolState {
   std::map<std::wstring, String> begunToolboxes;
   std::vector<PackedTool> packedTools;
   std::set<String, LessNoCase> strangers;  // tools that stay behind, and were told
+  mutable std::set<std::wstring> silent;   // data on servers that do not answer: each call would wait again
   ScratchPlaces outputs;                   // where they all write
 
   // A layer or table of the map that a tool's value names. However many values do, it has one copy.
