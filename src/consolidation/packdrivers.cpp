@@ -1,5 +1,7 @@
 // The drivers that pack one thing into a folder.
 
+#include <cwctype>
+
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/filecopy.h"
@@ -13,6 +15,7 @@
 #include "src/consolidation/makepackage.h"
 #include "src/consolidation/offlinepackage.h"
 #include "src/consolidation/taskservices.h"
+#include "src/consolidation/toolboxes/resultparts.h"
 #include "src/consolidation/toolcopies.h"
 #include "src/consolidation/warnings.h"
 #include "src/server/resultfile.h"
@@ -208,7 +211,11 @@ HRESULT ConsolidateProjectClass::SaveResult(IGeoProcessorResult* result, String 
   if (!result) return E_POINTER;
   return answer([&] {
     FileSystemPath path(wholePath(resultPath.view()));
-    path.SetExtension(L".rlt");
+    const String ending = path.GetExtension();
+    if (ending.GetLength() > 1 && std::iswdigit(static_cast<std::wint_t>(ending.GetAt(1))))
+      path = FileSystemPath(path.str() + L".rlt");  // "lots 2024.1" and "lots 2024.2" are two
+    else
+      path.SetExtension(L".rlt");
     const String written = freeFile(path.GetPath(), L"~" + path.GetFile());
     run_->options = {};
     run_->packageItemName = path.GetBaseName();

@@ -366,7 +366,8 @@ TEST_F(PackedResults, BringTheLayersOfTheirOutputs) {
   packageRun.utilities->RemoveLayer(L"Dots");
 }
 
-// Saved beside its data, a result names it where it lies; a file of another kind at the path stays.
+// Saved beside its data, a result names it where it lies; a file of another kind at the path stays, and so does another
+// result.
 TEST_F(PackedResults, SavedOnesLeaveTheDataWhereItIs) {
   const String points = folder.file(L"city.gdb/points");
   const auto result = resultOf(processOf(
@@ -376,7 +377,9 @@ TEST_F(PackedResults, SavedOnesLeaveTheDataWhereItIs) {
   {
     const GPSwitchDir here(folder.path().wstring().c_str());
     ASSERT_OK(packing.SaveResult(result.get(), L"run.txt")) << pendingError();
+    ASSERT_OK(packing.SaveResult(result.get(), L"run.2")) << pendingError();
   }
+  EXPECT_TRUE(std::filesystem::exists(folder.path() / "run.2.rlt"));
   EXPECT_EQ(textAt(unpacked(folder.path() / "run.rlt"), L"in_features"), points);
   std::string notes;
   ASSERT_TRUE(readFile(folder.file(L"run.txt"), notes));
