@@ -8,6 +8,7 @@
 #include "platform/os/canonicalpath.h"
 #include "platform/os/filecopying.h"
 #include "platform/os/files.h"
+#include "platform/text/stringarray.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/support/sxsregkey.h"
 #include "src/consolidation/documentcopies.h"
@@ -91,7 +92,12 @@ HRESULT ConsolidateProjectClass::ConsolidateFolder(const wchar_t* folderPath, bo
   if (!folderPath) return E_POINTER;
   // Before anything is written, the user's files included.
   RETURN_IF_FAILED(answer([&] { refuseCopyIntoItself(folderPath, packageFolder.view()); }));
-  return makePackage(*run_, {packageFolder, false, extraFiles, trackCancel},
+  RunPlace place{packageFolder, false, extraFiles, trackCancel};
+  const String own = String(folderPath) + L"/" + place.names.userData;  // of one that was a package itself
+  for (const String& file : StringArray(extraFiles))
+    if (FileExists((own + L"/" + FileSystemPath(file).GetFile()).view()))
+      place.names.userData = FileSystemPath(freeFile(folderPath, L"userdata")).GetFile();
+  return makePackage(*run_, place,
                      optionsWith(true, true, extent, extentForDatabasesOnly, schemaOnly, configKeyword),
                      [&] { packFolder(*run_, folderPath); });
 }

@@ -13,6 +13,7 @@
 #include "platform/gp/result.h"
 #include "platform/gp/tooledit.h"
 #include "platform/os/begunfolder.h"
+#include "platform/text/stringarray.h"
 #include "platform/text/told.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/foldercopies.h"
@@ -41,9 +42,9 @@ class FolderPackages : public Packing {
     EXPECT_TRUE(readFile(file.wstring(), bytes)) << file;
     return bytes;
   }
-  HRESULT packTown(const fs::path& into, ITrackCancel* cancel = nullptr) {
+  HRESULT packTown(const fs::path& into, ITrackCancel* cancel = nullptr, IStringArray* files = nullptr) {
     return ConsolidateProjectClass().ConsolidateFolder(town.wstring().c_str(), false, into.wstring(), nullptr,
-                                                       false, false, L"", nullptr, cancel);
+                                                       false, false, L"", files, cancel);
   }
   // What is told on the way.
   std::string packWorkspaces(const std::vector<fs::path>& places, const Options& options) {
@@ -454,6 +455,15 @@ TEST_F(FolderPackages, FilesOfOneNameStayApart) {
   }));
   EXPECT_EQ(contentOf(texts[0]) + contentOf(texts[1]), "helloother");
   EXPECT_EQ(texts[0], texts[2]);
+
+  // The user's files go along with a folder that has some already.
+  ComPtr<IStringArray> files;
+  ASSERT_OK(StringArray({folder.file(L"other/town/readme.txt")}).copyTo(files.out()));
+  fs::create_directory(town / "userdata"), write("town/userdata/readme.txt", "mine");
+  fs::remove_all(package), fs::create_directory(package);
+  ASSERT_OK(packTown(package, nullptr, files.get())) << pendingError();
+  EXPECT_EQ(contentOf(package / "userdata/readme.txt"), "mine");
+  EXPECT_EQ(contentOf(package / "userdata1/readme.txt"), "other");
 }
 
 }  // namespace
