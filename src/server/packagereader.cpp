@@ -22,11 +22,18 @@ class PackageReader final : public Object<IPackageReader> {
     if (!package || !kind) return E_POINTER;
     return answer([&] {
       const std::vector<std::string> files = filesInZip(package);
+      const auto holds = [&](const wchar_t* ending) {
+        return std::ranges::any_of(files, [&](const std::string& name) {
+          return std::ranges::count(name, '/') < 2 && String(fromUtf8(name)).EndsWithNoCase(ending);
+        });
+      };
+      // Scripts of a toolbox may have maps as templates. A map's package has toolboxes, but no stored result.
+      if (holds(L".tbx") && holds(L".rlt")) {
+        *kind = qiroPackageToolboxes;
+        return;
+      }
       for (const auto& [ending, meant] : kKinds) {
-        if (std::ranges::none_of(files, [&](const std::string& name) {
-              return std::ranges::count(name, '/') < 2 && String(fromUtf8(name)).EndsWithNoCase(ending);
-            }))
-          continue;
+        if (!holds(ending)) continue;
         *kind = meant;
         return;
       }

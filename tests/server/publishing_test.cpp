@@ -74,7 +74,8 @@ TEST_F(Publishers, PackagesGiveTheFilesOfTheNewestRelease) {
       "mkdir -p v10 v105 data && touch v10/old.lyr v105/b\\ c.lyr v105/notes.txt data/x.lyr && zip -qr a.lpk "
       "v10 v105 data"
       " && rm -r v10 v105 && touch Town.tbx Town_SD.tbx a.lyr && zip -q b.gpk Town.tbx Town_SD.tbx a.lyr"
-      " && zip -q c.zip a.lpk");
+      " && zip -q c.zip a.lpk && touch plan.mxd run.rlt && zip -q d.gpk Town.tbx plan.mxd run.rlt"
+      " && zip -q e.mpk Town.tbx plan.mxd");
   const auto filesOf = [&](const wchar_t* package) -> std::string {
     ComPtr<IStringArray> files;
     std::int32_t count = 0;
@@ -89,6 +90,8 @@ TEST_F(Publishers, PackagesGiveTheFilesOfTheNewestRelease) {
   };
   EXPECT_EQ(filesOf(L"a.lpk"), "1 b c.lyr");
   EXPECT_EQ(filesOf(L"b.gpk"), "1 Town.tbx");
+  EXPECT_EQ(filesOf(L"d.gpk"), "1 Town.tbx") << "the map is a script's";
+  EXPECT_EQ(filesOf(L"e.mpk"), "1 plan.mxd");
   EXPECT_EQ(filesOf(L"c.zip"), "refused");
   EXPECT_EQ(filesOf(L"missing.lpk"), "refused");
 }
