@@ -2,6 +2,7 @@
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/schema/fieldobject.h"
@@ -81,6 +82,10 @@ ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter, std::int64_
   check(table.Search(filter, VARIANT_TRUE, rows.out()));
   check(rows->get_Fields(own.out()));
   const std::vector<store::FieldInfo> fields = infosOf(own.get());
+  // Curves go as short lines: JSON has none.
+  Losses changed(L"The answer", [](const std::wstring& sentence) {
+    ServerLogger().LogMessage(ServerLogger::warning, kLogCode, sentence.c_str());
+  });
   HRESULT more = S_OK;
   std::int64_t count = 0;
   int leftOut = 0;
@@ -90,6 +95,7 @@ ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter, std::int64_
     if (writeRow(*row, fields, *feature)) ++leftOut;
   }
   check(more);
+  changed.done();
   if (leftOut > 0)
     ServerLogger().LogMessage(ServerLogger::warning, kLogCode,
                               String::formatted(L"Shapes that are not in the answer, as they have a vertex "

@@ -200,13 +200,11 @@ HRESULT LayerToKML(ILayer* layer, IPropertySet* properties, const wchar_t* path,
     if (const auto place = query<IGeoDataset>(layer); place && SUCCEEDED(place->get_Extent(box.out())))
       check(extent->putref_Geometry(query<IGeometry>(box).get()));
     if (!hasHeights(layer)) check(options->SetProperty(L"IgnoreZValue", Variant(std::int16_t{-1})));
-    Tally lost;
-    {
-      const Losses::Counted here(lost);
-      check(converter->Convert(layer, extent.get(), options.get(), path));
-    }
-    for (const Tally::Told& each : lost.take())
-      ServerLogger().LogMessage(ServerLogger::warning, kLogCode, (each.clause + L".").c_str());
+    Losses changed(L"The file", [](const std::wstring& sentence) {
+      ServerLogger().LogMessage(ServerLogger::warning, kLogCode, sentence.c_str());
+    });
+    check(converter->Convert(layer, extent.get(), options.get(), path));
+    changed.done();
     return fileAt(path).copyTo(file);
   });
 }

@@ -1,6 +1,7 @@
 #include "qiro/server/recordsets.h"
 
 #include "platform/com/createinstance.h"
+#include "platform/com/losses.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/shapeforcopy.h"
@@ -60,7 +61,10 @@ void densifyRows(IRecordSet& records, std::int32_t shapeIndex) {
   HRESULT more = S_OK;
   for (ComPtr<IRow> row; (more = rows->NextRow(row.out())) == S_OK && row;) {
     Variant shape;
-    const HRESULT read = row->get_Value(shapeIndex, shape.out());
+    const HRESULT read = [&] {
+      const Losses asLines(L"", [](const std::wstring&) {});  // curves get their vertices by this
+      return row->get_Value(shapeIndex, shape.out());
+    }();
     if (FAILED(read) && !hasNoPlace(*row, shapeIndex)) throw read;
     if (FAILED(read)) takeErrorText();  // it stays, and who writes the answer leaves it out
     const auto segments = query<IDensify>(shape.object());

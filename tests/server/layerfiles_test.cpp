@@ -116,7 +116,7 @@ TEST_F(LayerFiles, HaveFeaturesWithoutShapesWhereTheseLieNowhere) {
   const std::string seen = answerOf("ogrinfo -ro -al " + file(L"lots.kmz"));
   EXPECT_NE(seen.find("Feature Count: 3"), std::string::npos) << seen;
   EXPECT_NE(seen.find("POINT (15.0 4.5"), std::string::npos) << seen;
-  EXPECT_EQ(log, "2 rows were written without a shape, as that has no longitude and latitude.");
+  EXPECT_EQ(log, "The file: 2 rows were written without a shape, as that has no longitude and latitude.");
 }
 
 // Degrees without a coordinate system have their place; metres would get any.

@@ -124,12 +124,13 @@ TEST_F(ServiceValues, LinesGetMoreVerticesAndPointsStay) {
   ASSERT_OK(lines->CreateRow(row.out()));
   ASSERT_OK(query<IFeature>(row)->putref_Shape(line.get()));
   ASSERT_OK(row->Store());
-  ASSERT_OK(workspace->ExecuteSQL(  // from a place that is no number
+  ASSERT_OK(workspace->ExecuteSQL(  // from a place that is no number, and an arc
       L"INSERT INTO lines (Shape) VALUES (x'47500001E6100000010200000002000000000000000000F07F000000000000F07F"
-      L"00000000000000000000000000000000')"));
+      L"00000000000000000000000000000000'), (x'47500001E61000000108000000030000000000000000000000000000000000"
+      L"0000000000000000F03F000000000000F03F00000000000000400000000000000000')"));
   const auto value = recordsAt(L"lines");
-  ASSERT_OK(GPServerUtil::DensifyRecordSet(value.get()));
-  EXPECT_EQ(count(rowsOf(value).get()), 2);
+  ASSERT_OK(GPServerUtil::DensifyRecordSet(value.get())) << pendingError();
+  EXPECT_EQ(count(rowsOf(value).get()), 3);
   std::int32_t vertices = 0;
   query<IPointCollection>(firstShape(rowsOf(value).get()))->get_PointCount(&vertices);
   EXPECT_GT(vertices, 50);

@@ -123,6 +123,21 @@ TEST_F(JsonFeatures, HaveNoShapesWithPlacesThatAreNoNumbers) {
   }
 }
 
+TEST_F(JsonFeatures, HaveShortLinesInPlaceOfCurves) {
+  ComPtr<IFeatureClass> arcs;
+  const auto fields =
+      makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPolyline, 3857)});
+  ASSERT_OK(features->CreateFeatureClass(L"arcs", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape", L"",
+                                         arcs.out()));
+  ASSERT_OK(workspace->ExecuteSQL(
+      L"INSERT INTO arcs (Shape) VALUES (x'47500001110F000001080000000300000000000000000000000000000000000000"
+      L"000000000000F03F000000000000F03F00000000000000400000000000000000')"));
+  const auto degrees = create<IQueryFilter>(CLSID_QueryFilter);
+  ASSERT_OK(degrees->putref_OutputSpatialReference(L"Shape", spatialReferenceOf(4326).get()));
+  EXPECT_NE(featuresOf(query<ITable>(arcs).get()).find("[1.0,1.0]"), std::string::npos);
+  EXPECT_NE(featuresOf(query<ITable>(arcs).get(), degrees.get()).find("LineString"), std::string::npos);
+}
+
 // What lies within another polygon is no hole of it unless the text says so.
 TEST_F(JsonFeatures, HaveTheHolesThatTheTextSays) {
   const auto fields = makeFields({shapeField(qiroGeometryPolygon)});
