@@ -62,6 +62,12 @@ class NewList {
 struct Qualifier {
   Qualifier(IGPUtilities* utilities, IDETable* table)
       : separator(query<IDECoverageStyle>(table) ? L':' : L'.') {
+    // A join is called after all of its tables, its fields after their own: the first is the table's.
+    for (const ComPtr<IField>& field : fieldsIn(fieldsOfElement(table))) {
+      if (nameInOwnTable(field.get()).IsEmpty()) continue;
+      name = in(field);
+      return;
+    }
     const auto copy = query<IGPValue>(cloneOf(table));  // the element itself keeps its path
     BString path;
     if (!copy) return;
@@ -175,7 +181,9 @@ HRESULT PopulateJoinedFields(IGPUtilities* utilities, IDETable* target, IDETable
   *output = nullptr;
   const auto targetFields = fieldsOfElement(target), joinFields = fieldsOfElement(join);
   if (!targetFields || !joinFields) return E_FAIL;
-  const Qualifier own(utilities, target), other(utilities, join);
+  const Qualifier own(utilities, target);
+  Qualifier other(utilities, join);
+  if (other.name.CompareNoCase(own.name) == 0) other.name += L"_1";  // as joins call the second of two
   const auto named = fieldsIn(targetFields);
   if (std::ranges::any_of(named, [&](const auto& field) { return other.isOf(field); })) return S_OK;
   const bool qualified = std::ranges::any_of(named, [&](const auto& field) { return own.isOf(field); });

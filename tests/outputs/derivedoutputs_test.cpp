@@ -228,8 +228,14 @@ TEST_F(DerivedOutputs, FollowFieldsThatAreAddedDroppedAndJoined) {
   EXPECT_EQ(schemaOf(joined.get()), "parcels.OBJECTID Shape parcels.PIN owners.PIN owners.OWNER");
   EXPECT_OK(PopulateJoinedFields(utilities.get(), joined.get(), owners.get(), again.out()));
   EXPECT_FALSE(again);
+  // A layer that shows a join is called after both tables.
+  query<IDataElement>(joined)->put_CatalogPath(L"/data/city.gdb/parcels_owners");
   ASSERT_OK(PopulateUnJoinedFields(utilities.get(), joined.get(), L"owners", parted.out()));
   EXPECT_EQ(schemaOf(parted.get()), "OBJECTID Shape PIN");
+  const auto old = describedBy({id, makeField(L"PIN", qiroFieldTypeString)}, L"/data/old.gdb/parcels");
+  ASSERT_OK(PopulateJoinedFields(utilities.get(), joined.get(), old.get(), again.out()));
+  EXPECT_EQ(schemaOf(again.get()),
+            "parcels.OBJECTID Shape parcels.PIN owners.PIN owners.OWNER parcels_1.PIN");
   // Tables on servers have qualified names themselves.
   const auto pin = makeField(L"PIN", qiroFieldTypeString);
   const auto here = describedBy({id, pin}, L"/data/city.pld/city.public.parcels"),
