@@ -181,6 +181,8 @@ TEST_F(RasterTools, LossyPackingSparesMissingCellsAndColours) {
   EXPECT_EQ(messages.find("without loss"), std::string::npos) << messages;
   run("gdal_translate -q -of JPEG -co QUALITY=40 " + file("bytes.tif") + " " + file("theirs.jpg"));
   EXPECT_EQ(cellsOf("copy.jpg"), cellsOf("theirs.jpg"));
+  gp.put(L"compression", L"JPEG 5");
+  EXPECT_EQ(tool(L"CopyRaster_management", {L"bytes.tif", L"copy.jpg"}), S_OK) << messages;
 }
 
 // Such cells are packed without loss.

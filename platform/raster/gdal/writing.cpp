@@ -216,7 +216,7 @@ Dataset missingTogether(GDALDatasetH shown) {
 void copyWhole(const TargetFile& file, GDALDatasetH shown, const Progress& progress) {
   Options options(file.format->options);
   if (isDriver(file, "JPEG") && file.compression == qiroCompressionJPEG)
-    options.set("QUALITY", std::to_string(std::clamp(file.quality, 1, 100)));
+    options.set("QUALITY", std::to_string(std::clamp(file.quality, 10, 100)));  // it takes no lower one
   Errors errors(progress, isDriver(file, "DTED"));
   const bool isChanged = isDriver(file, "JPEG") && GDALGetRasterCount(shown) > 1 && !hasMask(shown);
   const Dataset masked = isChanged ? missingTogether(shown) : nullptr;
