@@ -78,7 +78,7 @@ constexpr Meaning kMeanings[] = {
     {L"GPGSXGDBEnvPyramid",
      L"NONE, or PYRAMIDS with levels, resampling, compression, quality and SKIP_FIRST or NO_SKIP"},
     {L"GPGSXGDBEnvStatistics",
-     L"NONE, or STATISTICS with the steps between cells across and down, and values to ignore"},
+     L"NONE, or STATISTICS with the steps between cells across and down, and values to ignore like 0;255"},
     {L"GPGSXGDBEnvTileSize", L"two whole numbers greater than 0"},
     {L"GPRandomNumberGenerator", L"a seed, and ACM599, STANDARD_C or MERSENNE_TWISTER"},
 };

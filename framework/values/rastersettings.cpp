@@ -1,6 +1,8 @@
 // The sizes of cells, and the environment settings for rasters that are written. Their texts:
 //   cells "30 20", tile size "128 128", compression "JPEG 75", "LERC 0.01", "NONE",
 //   pyramids "PYRAMIDS -1 BILINEAR DEFAULT 75 NO_SKIP", statistics "STATISTICS 1 1 '0;255'".
+#include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "framework/values/extendedinterfaces.h"
@@ -8,6 +10,7 @@
 #include "framework/values/textvalue.h"
 #include "framework/values/valueregistration.h"
 #include "platform/gp/rastervalues.h"
+#include "platform/text/stringarray.h"
 
 namespace qiro {
 namespace {
@@ -210,7 +213,17 @@ struct Statistics {
   bool calculate = true;
   std::int32_t skipX = 1;
   std::int32_t skipY = 1;
-  String ignored;
+  String ignored;  // "0;255"
+  // Some people write "(0;255)".
+  bool takeIgnored(const String& text, From from) {
+    const bool inBrackets = text.StartsWith(L"(") && text.EndsWithNoCase(L")");
+    ignored = inBrackets ? text.Mid(1, text.GetLength() - 2) : text;
+    return from == From::store ||
+           std::ranges::all_of(DelimitedList(ignored.view(), L';'), [](const String& item) {
+             double number = 0;
+             return numberFrom(item, number) && std::trunc(number) == number;
+           });
+  }
   std::vector<String> texts() const {
     std::vector<String> all = {calculate ? L"STATISTICS" : L"NONE", std::to_wstring(skipX),
                                std::to_wstring(skipY)};
@@ -222,7 +235,7 @@ struct Statistics {
     if (count == 0 || count > 4) return false;
     calculate = texts[0].CompareNoCase(L"STATISTICS") == 0;
     if (!calculate && texts[0].CompareNoCase(L"NONE") != 0) return false;
-    if (count == 4) ignored = texts[3];
+    if (count == 4 && !takeIgnored(texts[3], from)) return false;
     return (count < 2 || read(texts[1], 1, skipX, from)) && (count < 3 || read(texts[2], 1, skipY, from));
   }
 };

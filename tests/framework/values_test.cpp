@@ -112,6 +112,8 @@ const ValueCase kValues[] = {
      L"PYRAMIDS -1 NEAREST DEFAULT 75 NO_SKIP", L"PYRAMIDS 3 QUARTIC"},
     {CLSID_GPRasterStatisticsEnv, L"GPGSXGDBEnvStatistics", L"STATISTICS 2 3 '0;255'", L"NONE 1 1",
      L"STATISTICS 0 1"},
+    {CLSID_GPRasterStatisticsEnv, L"GPGSXGDBEnvStatistics", L"STATISTICS 1 1 7", L"NONE 1 1",
+     L"STATISTICS 1 1 5,7"},
     {CLSID_GPField, L"Field", L"LANES", L"NAME", nullptr, giveWholeField},
     {CLSID_GPFields, L"GPFields", L"LANES 'Lane count' SHORT 2 0 0;NAME NAME TEXT 50 0 0",
      L"LANES LANES SHORT 2 0 0", L"LANES LANES TINY 1 0 0"},

@@ -180,7 +180,7 @@ TEST_F(SavedRasters, GetPyramidsWhateverTheirCellsAre) {
 }
 
 TEST_F(SavedRasters, SkipCellsAndPassOverValuesInStatistics) {
-  ASSERT_OK(saveAs(L"out.tif", source.get(), settings({{L"rasterStatistics", L"STATISTICS 2 3 '100;101'"}})));
+  ASSERT_OK(saveAs(L"out.tif", source.get(), settings({{L"rasterStatistics", L"STATISTICS 2 3 (100;101)"}})));
   const auto saved = open(L"out.tif");
   ComPtr<IRasterBand> band;
   ComPtr<IRasterStatistics> statistics;
