@@ -9,6 +9,7 @@
 #include "platform/datafiles/catalogpath.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/joinedtable.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/text/told.h"
 #include "qiro/outputs/tablefacts.h"
@@ -104,7 +105,10 @@ bool isDropped(IGPMultiValue& dropped, const String& name) {
   return false;
 }
 
+// The settings may be older than the join in which the fields stand now. Then they have the own names of its first table,
+// and what was joined since is shown.
 std::int32_t findInInfo(BString name, IFields* fields, IGPFieldInfo& info) {
+  const NamedFields known(*fields);
   const auto seen = [&](std::int32_t entry, std::int32_t answer) {
     VARIANT_BOOL visible = VARIANT_FALSE;
     info.get_Visible(entry, &visible);
@@ -114,7 +118,8 @@ std::int32_t findInInfo(BString name, IFields* fields, IGPFieldInfo& info) {
   if ((info.FindByNewName(name, &entry) == S_OK && entry >= 0) ||
       (info.FindByFieldName(name, &entry) == S_OK && entry >= 0)) {
     info.get_SourceFieldIndex(entry, &source);
-    if (source < 0) source = findField(fields, told(&info, &IGPFieldInfo::get_FieldName, entry));
+    if (source < 0) source = known.find(told(&info, &IGPFieldInfo::get_FieldName, entry));
+    if (source < 0) source = findField(fields, told(&info, &IGPFieldInfo::get_NewName, entry));
     return seen(entry, source);
   }
   std::int32_t count = 0;
@@ -126,7 +131,13 @@ std::int32_t findInInfo(BString name, IFields* fields, IGPFieldInfo& info) {
     if (MatchesUnqualifiedFieldName(name, newName) || MatchesUnqualifiedFieldName(name, fieldName))
       return seen(entry, entry);
   }
-  return -1;
+  const std::int32_t joined = known.find(name.c_str());
+  const String own =
+      joined < 0 ? L"" : nameInOwnTable(fieldsIn(fields)[static_cast<std::size_t>(joined)].get());
+  if (own.IsEmpty()) return -1;
+  const bool isSet =
+      known.find(own) == joined && info.FindByFieldName(own.c_str(), &entry) == S_OK && entry >= 0;
+  return isSet ? seen(entry, joined) : joined;
 }
 
 }  // namespace

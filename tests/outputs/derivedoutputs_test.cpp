@@ -254,7 +254,11 @@ TEST_F(DerivedOutputs, FollowFieldsThatAreAddedDroppedAndJoined) {
   EXPECT_EQ(FindFieldContaining(L"OWNER", fields.get(), nullptr), 4);
   const auto shown = create<IGPFieldInfo>(CLSID_GPFieldInfo);
   ASSERT_OK(shown->AddField(L"owners.OWNER", L"Who", VARIANT_TRUE, 0));
+  ASSERT_OK(shown->AddField(L"PIN", L"Key", VARIANT_TRUE, 0));  // older than the join
   EXPECT_EQ(FindFieldContaining(L"who", fields.get(), shown.get()), 4);
+  EXPECT_EQ(FindFieldContaining(L"key", fields.get(), shown.get()), 2);
+  EXPECT_EQ(FindFieldContaining(L"parcels.PIN", fields.get(), shown.get()), 2);
+  EXPECT_EQ(FindFieldContaining(L"owners.PIN", fields.get(), shown.get()), 3);
   BString keyword;
   GetFieldType(MapFieldType(L"smallinteger"), keyword.out());
   EXPECT_EQ(keyword, L"SHORT");
