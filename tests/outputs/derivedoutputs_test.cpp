@@ -325,6 +325,11 @@ TEST_F(DerivedOutputs, KeepFieldInfosAndMappingsInStepWithTheirInputs) {
   ComPtr<IArray> held;
   query<IGPFieldMappingInputs>(mapping)->get_Inputs(held.out());
   EXPECT_EQ(GPFunctionBase::ResetFieldMapping(mapping.get(), held.get()), S_FALSE);
+  // As scripts write it.
+  ASSERT_OK(query<IGPValue>(mapping)->SetAsText(L"B B TEXT 5 0 0 FIRST '' first A -1 -1", nullptr));
+  utilities->put_CurrentWorkspace(folder.file(L"city.gdb").c_str());
+  EXPECT_EQ(GPFunctionBase::ResetFieldMapping(mapping.get(), inputs.get()), S_FALSE);
+  utilities->put_CurrentWorkspace(L"");
   EXPECT_OK(GPFunctionBase::ResetFieldMapping(mapping.get(), create<IArray>(CLSID_Array).get()));
 }
 

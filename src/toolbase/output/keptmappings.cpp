@@ -4,6 +4,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/place.h"
 #include "platform/gp/fieldvalues.h"
+#include "platform/gp/utilities.h"
 #include "platform/text/filesystempath.h"
 #include "platform/text/told.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -13,14 +14,24 @@ namespace {
 
 constexpr const wchar_t* packageToken = L"%packageworkspace%";
 
+// Scripts name data as seen from the workspace, in mappings too. A layer is its name.
+String placeOf(const ComPtr<IDataElement>& element) {
+  const String path = told(element, &IDataElement::get_CatalogPath);
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  ComPtr<IUnknown> layer;
+  BString whole;
+  if (!utilities || FAILED(utilities->FindTableView(path, layer.out(), nullptr)) || layer ||
+      FAILED(query<IGPUtilitiesData>(utilities)->QualifyPath(path, whole.out())))
+    return path;
+  return String(whole.view());
+}
+
 bool namesSameData(IArray* first, IArray* second) {
   const std::int32_t count = countOf(first);
   if (count == 0 || count != countOf(second)) return false;
   for (std::int32_t i = 0; i < count; ++i) {
     const auto a = elementAt<IDataElement>(first, i), b = elementAt<IDataElement>(second, i);
-    if (!a || !b ||
-        !isSamePlace(told(a, &IDataElement::get_CatalogPath), told(b, &IDataElement::get_CatalogPath)))
-      return false;
+    if (!a || !b || !isSamePlace(placeOf(a), placeOf(b))) return false;
   }
   return true;
 }
