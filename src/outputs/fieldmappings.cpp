@@ -89,7 +89,9 @@ HRESULT UpdateFieldInfo(IGPUtilities* utilities, IArray* parameters, std::int32_
   };
   // Without fields the input cannot be read now, and says nothing of what the user has shaped.
   if (countOf(told(table, &IDETable::get_Fields).get()) == 0 || !isOutdated()) return S_OK;
-  info->Initialize(table.get(), previous.get());
+  // Scripts give both at once: what they say of some fields holds, and the others are shown as they are.
+  const auto said = own.altered && !own.validated && !input.validated ? cloneOf(info) : nullptr;
+  info->Initialize(table.get(), previous ? previous.get() : said.get());
   input.clearAltered();
   own.clearAltered();
   if (other) other->clearAltered();

@@ -300,6 +300,12 @@ TEST_F(DerivedOutputs, KeepFieldInfosAndMappingsInStepWithTheirInputs) {
   EXPECT_LT(entries(), all);
   info->get_Altered(&altered);
   EXPECT_FALSE(altered);
+  // A script gives both at once, and speaks of some fields alone.
+  const auto said = valueOf(L"GPFieldInfo", L"B Title HIDDEN NONE");
+  query<IGPParameterEdit>(info)->putref_Value(said.get());
+  for (const auto& given : {input, info}) query<IGPParameterEdit>(given)->put_Altered(VARIANT_TRUE);
+  ASSERT_OK(UpdateFieldInfo(utilities.get(), parameters.get(), 1, 0, 0));
+  EXPECT_EQ(textOf(said), L"OBJECTID OBJECTID VISIBLE NONE;B Title HIDDEN NONE");
 
   // The mapping calls its inputs as the user does; what a view knows of its table stays as it is.
   const auto mapping = create<IGPFieldMapping>(CLSID_GPFieldMapping);
