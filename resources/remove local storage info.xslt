@@ -16,6 +16,9 @@
   <xsl:template name="tellsPlace">
     <xsl:variable name="small" select="translate(., 'ABCDEFGHIJKLMNOPQRSTUVWXYZ', 'abcdefghijklmnopqrstuvwxyz')"/>
     <xsl:choose>
+      <!-- A picture as text, "/9j/4AAQ…", has slashes too. No path is so long without other signs. -->
+      <xsl:when test="string-length($small) &gt; 1000 and
+                      translate($small, 'abcdefghijklmnopqrstuvwxyz0123456789+/=&#9;&#10;&#13;', '') = ''"/>
       <xsl:when test="contains($small, ':\') or contains($small, '\\') or contains($small, 'file:/')">yes</xsl:when>
       <xsl:when test="contains($small, 'password=') or contains($small, 'token=') or contains($small, 'server=') or
                       contains($small, 'instance=') or contains($small, 'dbclient=')">yes</xsl:when>

@@ -26,7 +26,10 @@ struct SecuredMetadata : ::testing::Test {
 };
 
 TEST_F(SecuredMetadata, KeepsWhatConcernsTheData) {
-  ASSERT_TRUE(writeFileWhole(source, kMetadata));
+  std::string picture, document = kMetadata;  // which begins like a path
+  for (int i = 0; i < 200; ++i) picture += "/9j/4AAQ\n";
+  document.insert(document.rfind("</"), "<Data>" + picture + "</Data>");
+  ASSERT_TRUE(writeFileWhole(source, document));
   const std::string text = transformed(false), strict = transformed(true);
   for (const char* const secret : {"ann", "towns", "srv", "gandalf", "etc", "secret"}) {
     EXPECT_EQ(text.find(secret), std::string::npos) << secret << " in " << text;
@@ -37,6 +40,7 @@ TEST_F(SecuredMetadata, KeepsWhatConcernsTheData) {
               std::string::npos);
     EXPECT_NE(all.find("The file: streets /lanes, and /or 1/2"), std::string::npos);
     EXPECT_NE(all.find("place=\"here\""), std::string::npos);
+    EXPECT_NE(all.find(picture), std::string::npos);
   }
   EXPECT_NE(text.find("Digitized by hand"), std::string::npos);
   EXPECT_EQ(strict.find("Digitized by hand"), std::string::npos);
