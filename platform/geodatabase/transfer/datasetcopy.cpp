@@ -9,6 +9,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/com/losses.h"
+#include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/domaincopy.h"
 #include "platform/geodatabase/geometrydef.h"
@@ -24,6 +25,7 @@
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/geometry/spatialreferenceenvironment.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -280,8 +282,10 @@ qiroGeometryType kindOfShapes(IFeatureClass& featureClass) {
   return qiroGeometryPoint;
 }
 
-ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
-                         const CopyOptions& options) {
+namespace {
+
+ComPtr<ITable> copyOnce(ITable& source, std::wstring_view name, IWorkspace& target,
+                        const CopyOptions& options) {
   ComPtr<ITable> copy;
   refuseCatalog(source, target);
   Inventory inventory(source);
@@ -317,6 +321,21 @@ ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& tar
   });
   losses.done();
   return copy;
+}
+
+}  // namespace
+
+ComPtr<ITable> copyTable(ITable& source, std::wstring_view name, IWorkspace& target,
+                         const CopyOptions& options) {
+  try {
+    return copyOnce(source, name, target, options);
+  } catch (...) {
+    if (options.mayLackValues || answerException() != GDB_E_FIELD_NOT_NULLABLE) throw;
+    takeErrorText();  // a value is none in the copy
+  }
+  CopyOptions withGaps = options;
+  withGaps.mayLackValues = true;
+  return copyOnce(source, name, target, withGaps);
 }
 
 }  // namespace qiro

@@ -182,6 +182,10 @@ TEST_F(MomentsOnServer, StayWhereTheCalendarOfCellsEnds) {
     ASSERT_OK(row->Store());
   }
   EXPECT_EQ(ask(rows), before.substr(0, before.rfind('\n') + 1) + "||");
+
+  // Copies have them all the same.
+  ASSERT_EQ(ask("DELETE FROM leases WHERE id = 4; ALTER TABLE leases ALTER day SET NOT NULL"), "");
+  EXPECT_EQ(count(copyTable(*open(*workspace, L"leases"), L"leases", *geodatabase).get()), 3);
 }
 
 // Also where other programs have written the file: some cells there know no zone, others one beside Greenwich's.
