@@ -474,13 +474,14 @@ TEST_F(DataOfOthersOnServer, TellsWhatTimesLose) {
       "");
   ASSERT_EQ(
       ask("CREATE TABLE days (id serial PRIMARY KEY, geom geometry(Point, 25833), n int, d date); "
-          "CREATE TABLE moments (id serial PRIMARY KEY, geom geometry(Point, 25833), a timestamp, b timestamptz); "
+          "CREATE TABLE moments (id serial PRIMARY KEY, geom geometry(Point, 25833), a timestamp NOT NULL, b timestamptz); "
           "INSERT INTO moments (a, b) VALUES ('2024-01-02 10:00:00.123456', '2024-01-02 10:00:00.123456+02'), "
           "('2024-01-02 10:00:00.123', '2024-01-02 10:00:00.120+02'), ('infinity', NULL)"),
       "");
   EXPECT_EQ(runTool({L"Append_sample", L"times.gpkg/times", path(L"days")}), S_OK) << told();
   EXPECT_NE(told().find("2 values of 'd' were written without the time of day"), std::string::npos) << told();
   EXPECT_EQ(runTool({L"CopyFeatures_sample", path(L"moments"), L"box.gpkg/moments"}), S_OK) << told();
+  EXPECT_EQ(run("ogrinfo -so box.gpkg moments | grep -o 'Count: .'"), "Count: 3") << told();
   for (const char* const field : {"a", "b"})
     EXPECT_NE(told().find(std::string("1 value of '") + field + "' was rounded to milliseconds"),
               std::string::npos)

@@ -239,10 +239,21 @@ HRESULT GPFunctionBase::AddAdditionalFields(ITable* input, IGPFieldInfo* fieldIn
   // partner in others.
   const bool makeNullable =
       !targetIsDirectory && (inputIndex != 0 || !workspace || isDirectory(workspace.get()));
-  return AddAdditionalFields2(
+  const auto made = query<IFields>(output);
+  const std::int32_t first = countOf(made.get());
+  RETURN_IF_FAILED(AddAdditionalFields2(
       fieldsOf(input).get(), fieldInfo, shapeField, tablePart(workspace.get(), name.c_str()), rasterField,
       output, inputIndex, mode, listedCount, listed, records, kind, toVariantBool(makeNullable),
-      targetIsDirectory, targetIsShapefile, targetIsPld, featureClass.get(), keepRepresentationFields);
+      targetIsDirectory, targetIsShapefile, targetIsPld, featureClass.get(), keepRepresentationFields));
+  // "infinity" is a date on a server, and nowhere else. On servers rows may go into an older output, which would refuse all.
+  auto type = qiroFileSystemWorkspace;
+  if (workspace && !targetIsPld) workspace->get_Type(&type);
+  for (std::int32_t i = first; type == qiroRemoteDatabaseWorkspace && i < countOf(made.get()); ++i) {
+    ComPtr<IField> field;
+    RETURN_IF_FAILED(made->get_Field(i, field.out()));
+    if (typeOf(field) == qiroFieldTypeDate) query<IFieldEdit>(field)->put_IsNullable(VARIANT_TRUE);
+  }
+  return S_OK;
 }
 
 HRESULT GPFunctionBase::MergeFieldsWithRequiredFields(IFields* fields, GUID classDescription,
