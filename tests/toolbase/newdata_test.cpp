@@ -4,6 +4,7 @@
 #include <chrono>
 #include <future>
 
+#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/replacement.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
@@ -145,6 +146,27 @@ TEST_P(NewDataInAPlace, ThatLosesRowsWithAPieceOfTheWorkDoesNotCome) {
   }
   EXPECT_EQ(run.finish(S_OK, nullptr), E_FAIL);
   EXPECT_EQ(rowsAt(path(L"roads")), 3);
+}
+
+// Rows that a tool edits meanwhile are in one transaction with the new data, and go with it.
+TEST_P(NewDataInAPlace, ThatIsDroppedWithEditedRowsFailsItsRun) {
+  const Place roads = Place::at(path(L"roads").c_str(), L"", DataKind::table),
+              lanes = Place::at(path(L"lanes").c_str(), L"", DataKind::table);
+  fill(roads, 3), fill(lanes, 3);
+  for (const auto& [rows, result] : {std::pair(L"NUM = 1", S_OK), std::pair(L"NUM IS NULL", E_FAIL)}) {
+    const ChangedTables changed;
+    ReplacedOutputs run;
+    {
+      NewData made(roads, DataKind::table, true);
+      const auto session = query<IWorkspaceEdit>(lanes.workspace());
+      ASSERT_OK(session->StartEditing(VARIANT_TRUE));
+      ASSERT_OK(query<ITable>(lanes.open())->DeleteSearchedRows(where(rows).get()));
+      ASSERT_OK(session->StopEditing(VARIANT_TRUE));
+    }
+    EXPECT_EQ(run.finish(S_OK, nullptr), result);
+    pendingError();
+    EXPECT_EQ(rowsAt(lanes.path().str()), 3);
+  }
 }
 
 // What a run has put in a place is not decided yet, and would go along with what another one makes there.

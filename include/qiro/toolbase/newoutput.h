@@ -7,8 +7,8 @@
 //
 // It counts when the run has succeeded, and what lay there goes then (platform/geodatabase/newdata.h). Tools
 // that write from several threads or processes call GPFunctionBase::DeleteOutput and write to the output
-// itself. Outputs that are begun together are kept together, empty ones too: a tool that drops one of them fails
-// where they lie in one geodatabase.
+// itself. Outputs that are begun together are kept together, empty ones too, and so are rows that are edited
+// meanwhile: a tool that drops an output fails where they lie in one geodatabase.
 #pragma once
 
 #include <memory>

@@ -109,6 +109,14 @@ bool Changes::isUndone() const {
   return last->end_ == End::undone;
 }
 
+bool Changes::areBeside(WorkspaceObject& workspace, std::wstring_view name) const {
+  const String own = placeOf(workspace, name);
+  const std::lock_guard lock(noting());
+  return std::ranges::any_of(tables_, [&](const auto& table) {
+    return !table.second.empty() && table.first.CompareNoCase(own) != 0;
+  });
+}
+
 // It goes outwards, up to the run whose own matter it is, or which has begun a transaction around it: that hears of it when
 // the transaction is kept.
 void Changes::note(const std::shared_ptr<ChangedTables::Run>& run, std::shared_ptr<Changes> around,

@@ -26,6 +26,8 @@ class Changes {
 
   void end(bool keep);
   bool isUndone() const;  // by itself, or with one around it
+  // Of a table that was there before the transaction, and has another name.
+  bool areBeside(WorkspaceObject& workspace, std::wstring_view name) const;
 
   static void note(const std::shared_ptr<ChangedTables::Run>& run, std::shared_ptr<Changes> around,
                    const Tables& tables);

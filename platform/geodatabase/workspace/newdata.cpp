@@ -8,6 +8,7 @@
 #include "platform/com/shownnames.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/sharedtables.h"
+#include "platform/geodatabase/workspace/changes.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
 #include "platform/geometry/systemfile.h"
 #include "platform/os/asidefiles.h"
@@ -106,7 +107,7 @@ class NewData::InDatabase final : public Way {
   ~InDatabase() override {
     std::erase(unfinished(), this);
     ReplacingRun* const run = ReplacingRun::current();
-    if (run && isWithOthers_ && !isKept_)
+    if (run && !isKept_ && (isWithOthers_ || undoesChanges()))
       run->refuse(L"'" + place_.path().str() + L"' was not finished, and what was begun with it in '" +
                   place_.workspacePath().str() + L"' cannot be kept without it.");
   }
@@ -128,6 +129,11 @@ class NewData::InDatabase final : public Way {
   static std::vector<InDatabase*>& unfinished() {  // of this thread
     thread_local std::vector<InDatabase*> all;
     return all;
+  }
+  // Of rows that its run has edited beside it: they belong to its transaction, also where their session has ended.
+  bool undoesChanges() const {
+    const auto changes = workspace_->openChanges();
+    return changes && changes->areBeside(*workspace_, place_.name().view());
   }
   void beginBeside() {
     const std::wstring name = place_.name().str();
