@@ -156,6 +156,10 @@ HRESULT FunctionTool::Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvir
   return guarded([&] { return function_->Execute(parameters, cancel, environments, messages); });
 }
 
+void FunctionTool::endEdits() {
+  if (auto* const own = dynamic_cast<GPFunctionBase*>(function_.get())) own->discardEdits();
+}
+
 // A run may leave something in its function.
 ComPtr<IGPTool> FunctionTool::copyToRunAlong() {
   BString name;

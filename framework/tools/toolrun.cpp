@@ -10,6 +10,7 @@
 #include "framework/messages/runningmessages.h"
 #include "framework/parameters/givenoutputs.h"
 #include "framework/tools/clientrun.h"
+#include "framework/tools/functiontool.h"
 #include "framework/tools/runningsettings.h"
 #include "framework/utilities/catalog.h"
 #include "framework/utilities/meantvalue.h"
@@ -321,6 +322,7 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
     hr = E_FAIL;  // whoever reports an error has failed
   hr = replaced.finish(hr, messages);
+  if (auto* const ended = dynamic_cast<FunctionTool*>(tool)) ended->endEdits();
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
   if (SUCCEEDED(hr)) tellOfMissingOutputs(parameters, messages);
   describeAnew(parameters);

@@ -617,6 +617,9 @@ class GPFunctionBase : public IGPFunction2 {
   HRESULT SetupEditSession(IClass* classObject, bool force);
   HRESULT CleanupEditSession(IGPFunction* function, bool abort);
 
+ public:
+  void discardEdits();  // of a session that is still open: the framework does so after each run
+
  private:
   static String Formatted(const wchar_t* format, std::span<const FormatArg> inserts);
   static HRESULT AddFormatted(qiroGPMessageType type, std::int32_t code, IGPMessages* messages,
@@ -626,7 +629,6 @@ class GPFunctionBase : public IGPFunction2 {
   static HRESULT ChainFormatted(qiroGPMessageType type, std::int32_t code,
                                 std::span<const FormatArg> inserts);
   void describeFromFactory(const wchar_t* alias);
-  void discardEdits();
 
   BString name_;
   String displayName_;

@@ -43,7 +43,11 @@ void WorkspaceObject::endInnermost(bool keep) {
   const auto ended = transactions_.end(transactingThread(), store_->depth(),
                                        keep ? OpenTransaction::End::kept : OpenTransaction::End::undone);
   keep ? store_->commit() : store_->rollback();
-  for (const auto& transaction : ended) transaction->changes->end(keep);
+  for (const auto& transaction : ended) {
+    transaction->changes->end(keep);
+    if (transaction == session_) session_ = nullptr;
+    if (transaction == operation_) operation_ = nullptr;
+  }
   if (part_) part_->transactionEnded(keep);
 }
 
@@ -69,49 +73,45 @@ void WorkspaceObject::endOwned(OpenTransaction& owned, bool keep) {
 }
 
 HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
-  if (editing_) return reportError(E_UNEXPECTED, L"The workspace is being edited already.");
+  if (session_) return reportError(E_UNEXPECTED, L"The workspace is being edited already.");
   return answer([&] {
-    begin();
-    editing_ = true;
-    inOperation_ = hasEdits_ = false;
+    session_ = begin();
+    hasEdits_ = false;
   });
 }
 
 HRESULT WorkspaceObject::StopEditing(VARIANT_BOOL saveEdits) {
-  if (!editing_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
-  if (inOperation_) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
+  if (!session_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
+  if (operation_) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
   return answer([&] {
     if (saveEdits)
       commit();  // a failure leaves the session open, so that it can be tried again
     else
       rollback();
-    editing_ = false;
+    session_ = nullptr;
   });
 }
 
 HRESULT WorkspaceObject::StartEditOperation() {
-  if (!editing_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
-  if (inOperation_) return reportError(E_UNEXPECTED, L"An edit operation is running already.");
-  return answer([&] {
-    begin();
-    inOperation_ = true;
-  });
+  if (!session_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
+  if (operation_) return reportError(E_UNEXPECTED, L"An edit operation is running already.");
+  return answer([&] { operation_ = begin(); });
 }
 
 HRESULT WorkspaceObject::StopEditOperation() {
-  if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
+  if (!operation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
     commit();
-    inOperation_ = false;
+    operation_ = nullptr;
     hasEdits_ = true;
   });
 }
 
 HRESULT WorkspaceObject::AbortEditOperation() {
-  if (!inOperation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
+  if (!operation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
     refuseOwned();  // the operation goes on
-    inOperation_ = false;
+    operation_ = nullptr;
     rollback();
   });
 }

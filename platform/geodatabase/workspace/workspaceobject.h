@@ -162,13 +162,13 @@ class WorkspaceObject final
   // IWorkspaceEdit
   HRESULT StartEditing(VARIANT_BOOL withUndoRedo) override;
   HRESULT StopEditing(VARIANT_BOOL saveEdits) override;
-  HRESULT IsBeingEdited(VARIANT_BOOL* editing) override { return answerBool(editing_, editing); }
-  HRESULT HasEdits(VARIANT_BOOL* has) override { return answerBool(editing_ && hasEdits_, has); }
+  HRESULT IsBeingEdited(VARIANT_BOOL* editing) override { return answerBool(session_ != nullptr, editing); }
+  HRESULT HasEdits(VARIANT_BOOL* has) override { return answerBool(session_ && hasEdits_, has); }
   HRESULT StartEditOperation() override;
   HRESULT StopEditOperation() override;
   HRESULT AbortEditOperation() override;
   HRESULT IsInEditOperation(VARIANT_BOOL* inOperation) override {
-    return answerBool(inOperation_, inOperation);
+    return answerBool(operation_ != nullptr, inOperation);
   }
 
   // IWorkspaceTransaction and its options
@@ -254,8 +254,7 @@ class WorkspaceObject final
   std::recursive_mutex opening_;                              // of tables: each exists once
   std::wstring otherPath_;                                    // a link that it was opened by, too
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
-  bool editing_ = false;
-  bool inOperation_ = false;
+  OpenTransactions::Level session_, operation_;  // of who edits; null as soon as one around them has ended
   bool hasEdits_ = false;
   std::atomic<std::int32_t> autoCommit_ = 1000;  // threads share the workspace
   OpenTransactions transactions_;

@@ -110,6 +110,25 @@ TEST_P(Transactions, OfToolsLeaveTheEditOperationAroundThemWhole) {
   EXPECT_EQ(count(roads.get()), 1);
 }
 
+// A tool edits behind the beginning of its output, and fails: with that its edits end, and nobody else's.
+TEST_P(Transactions, EndTheEditsWithinThem) {
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto failAsTool = [&] {
+    const Transaction output(workspace.get());
+    edit->StartEditing(VARIANT_TRUE);
+    EXPECT_OK(edit->StartEditOperation());
+    add();
+  };
+  failAsTool();
+  ASSERT_OK(edit->StartEditing(VARIANT_TRUE));
+  add();
+  failAsTool();
+  EXPECT_EQ(edit->AbortEditOperation(), E_UNEXPECTED);
+  EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_FALSE(isInside());
+  EXPECT_EQ(count(roads.get()), 1);
+}
+
 INSTANTIATE_FOR_KINDS(Transactions);
 
 // Somebody may have rows in hand that were new in it.
