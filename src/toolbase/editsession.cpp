@@ -1,6 +1,7 @@
 // Edit sessions of tools: whether a class needs one, joining or starting it, and ending it.
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
+#include "platform/com/errorinfo.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/dataset.h"
 #include "platform/geodatabase/joinedtable.h"
@@ -132,22 +133,28 @@ HRESULT GPFunctionBase::CleanupEditSession(IGPFunction* function, bool abort) {
   const bool started = std::exchange(sessionStarted_, false);
   const bool open = std::exchange(operationOpen_, false);
   if (!edit) return S_OK;
+  // What cannot end yet, as an output of the run was begun in it, is discarded when the tool goes.
+  const auto stop = [&](HRESULT stopped) {
+    if (FAILED(stopped)) editWorkspace_ = edit, sessionStarted_ = started, operationOpen_ = true;
+    return stopped;
+  };
   if (started) {
     const HRESULT ended = abort ? edit->AbortEditOperation() : edit->StopEditOperation();
     // An operation that could not be kept must not be saved half.
-    const HRESULT stopped = edit->StopEditing(abort || FAILED(ended) ? VARIANT_FALSE : VARIANT_TRUE);
+    const HRESULT stopped = stop(edit->StopEditing(abort || FAILED(ended) ? VARIANT_FALSE : VARIANT_TRUE));
     return !abort && FAILED(ended) ? ended : stopped;
   }
   if (!open) return S_OK;
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (!utilities) return E_FAIL;
-  if (abort) return utilities->AbortToolEditOperation(edit.get());
+  if (abort) return stop(utilities->AbortToolEditOperation(edit.get()));
   BString name;
   if (function) function->get_DisplayName(name.out());
-  return utilities->StopToolEditOperation(edit.get(), name.IsEmpty() ? L"Geoprocessing" : name.c_str());
+  return stop(utilities->StopToolEditOperation(edit.get(), name.IsEmpty() ? L"Geoprocessing" : name.c_str()));
 }
 
 void GPFunctionBase::discardEdits() {
+  const KeptError why;
   const auto edit = std::exchange(editWorkspace_, nullptr);
   const bool started = std::exchange(sessionStarted_, false);
   if (std::exchange(operationOpen_, false) && edit) edit->AbortEditOperation();

@@ -2,6 +2,7 @@
 
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/relationship.h"
+#include "platform/geodatabase/transaction.h"
 #include "platform/gp/layervalues.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/geodatabase.h"
@@ -196,17 +197,25 @@ TEST_F(ToolOutputs, AnEditSessionThatCannotBeHadIsTold) {
   EXPECT_EQ(tool->SetupEditSession(rowClass.get(), false), S_OK);
 }
 
+// Also those that it could not keep, as it had begun an output in its session.
 TEST_F(ToolOutputs, AToolThatGoesDiscardsItsEdits) {
   const auto points = createPoints(L"points", 2);
-  {
-    const auto tool = make<PlainTool>();
-    ASSERT_OK(tool->SetupEditSession(query<IClass>(points).get(), true));
-    ASSERT_OK(points->DeleteSearchedRows(nullptr));
+  for (const bool hasOutput : {false, true}) {
+    {
+      const auto tool = make<PlainTool>();
+      ASSERT_OK(tool->SetupEditSession(query<IClass>(points).get(), true));
+      const Transaction output = hasOutput ? Transaction(workspace.get()) : Transaction();
+      ASSERT_OK(points->DeleteSearchedRows(nullptr));
+      if (hasOutput) {
+        EXPECT_EQ(tool->CleanupEditSession(tool.get(), false), E_UNEXPECTED);
+      }
+    }
+    VARIANT_BOOL editing = VARIANT_TRUE;
+    query<IWorkspaceEdit>(workspace)->IsBeingEdited(&editing);
+    EXPECT_FALSE(editing);
+    EXPECT_EQ(test::count(points.get()), 2);
   }
-  VARIANT_BOOL editing = VARIANT_TRUE;
-  query<IWorkspaceEdit>(workspace)->IsBeingEdited(&editing);
-  EXPECT_FALSE(editing);
-  EXPECT_EQ(test::count(points.get()), 2);
+  test::pendingError();
 }
 
 }  // namespace
