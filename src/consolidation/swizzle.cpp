@@ -116,6 +116,7 @@ bool isToolboxs(const PackageRun& run, const String& file) {
 }
 
 std::optional<String> swizzledPath(PackageRun& run, const String& given) {
+  if (given.IsEmpty()) return {};
   const KeptError quiet;
   const ServerStores& stores = run.stores;
   String path = fullPath(stores, given);

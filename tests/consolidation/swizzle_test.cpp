@@ -62,6 +62,14 @@ TEST_F(Swizzling, FindsWhatLiesInRegisteredFoldersAlone) {
                            {L"path", L"/srv/share"}, {L"hostName", L"desk"}})
           .get());
   EXPECT_EQ(swizzled(L"//files/town/roads.gdb"), "/srv/share/roads.gdb") << "every machine calls it so";
+  packageRun.stores.hostName = L"desk";
+  packageRun.stores.folders->Add(
+      make<Registered>(folder.path().wstring(),
+                       std::initializer_list<std::pair<const wchar_t*, std::wstring>>{{L"path", L"/srv/own"},
+                                                                                      {L"hostName", L"desk"}})
+          .get());
+  EXPECT_EQ(swizzled(folder.file(L"toolbox")), "/srv/own/toolbox");
+  EXPECT_EQ(swizzled(L""), "-") << "a value that nobody has given names no folder";
 }
 
 TEST_F(Swizzling, ChangesNoConnectionFileOfOthers) {
