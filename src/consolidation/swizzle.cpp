@@ -1,5 +1,7 @@
 #include "src/consolidation/swizzle.h"
 
+#include <filesystem>
+
 #include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
@@ -11,6 +13,8 @@
 #include "qiro/server/connectionproperties.h"
 #include "qiro/server/datastoreutil.h"
 #include "src/consolidation/documentcopies.h"
+#include "src/consolidation/scripts/programparts.h"
+#include "src/consolidation/scripts/scripttexts.h"
 #include "src/consolidation/warnings.h"
 #include "src/server/registeredstores.h"
 
@@ -93,6 +97,15 @@ String serversConnectionFile(PackageRun& run, const String& file) {
   return target;
 }
 
+// Who gets a folder may open what is in it.
+void swizzleDocumentsAt(PackageRun& run, const String& path) {
+  std::error_code ignored;
+  if (isPlainFolder(path) && isToolboxs(run, path))
+    for (const auto& entry : std::filesystem::directory_iterator(toSystemPath(path.view()), ignored))
+      swizzleIfDocument(run, fromUtf8(entry.path().string()));
+  swizzleIfDocument(run, path);
+}
+
 }  // namespace
 
 // Once, whoever names it, as connection files. One that cannot be changed stops nobody, and is told.
@@ -132,7 +145,7 @@ std::optional<String> swizzledPath(PackageRun& run, const String& given) {
         SUCCEEDED(DataStoreUtil::GetUpdatedWSPath(path, item.get(), servers.out())))
       return String(servers.c_str());
   }
-  swizzleIfDocument(run, path);
+  swizzleDocumentsAt(run, path);
   return {};
 }
 
@@ -142,7 +155,11 @@ String swizzledText(PackageRun& run, const String& text) {
   };
   if (const int end = text.Find(L';'); end >= 0)
     return swizzledText(run, text.Left(end)) + L";" + swizzledText(run, text.Mid(end + 1));
-  if (FileSystemPath(text).IsRelative()) return swizzleIfDocument(run, fullPath(run.stores, text)), text;
+  if (FileSystemPath(text).IsRelative()) {
+    const String meant = textMeant(text, run.stores.toolboxFolder);
+    meant == text ? swizzleIfDocument(run, fullPath(run.stores, text)) : swizzleDocumentsAt(run, meant);
+    return text;
+  }
   const auto servers = swizzledPath(run, text);
   // "/data/" has a name put behind it.
   return !servers ? text : endsInSlash(text) && !endsInSlash(*servers) ? *servers + L"/" : *servers;

@@ -481,5 +481,18 @@ TEST_F(AtServer, LayerFilesFromElsewhereLeadToTheServersData) {
   EXPECT_EQ(count(table(fromUtf8(run(service / "v101/Town.tbx", "Copy"))).get()), 2);
 }
 
+TEST_F(AtServer, LayerFilesThatTextsOrFoldersNameLeadToTheServersData) {
+  const fs::path said = folder.path() / "said.lyr", layers = folder.path() / "layers";
+  fs::create_directory(layers);
+  fs::copy_file(town / "data/drawn.lyr", said), fs::copy_file(said, layers / "inner.lyr");
+  toolbox = newToolbox(town / "tools", "Plain");
+  addTool("Said", kRows, valueOf(L"GPString", said.wstring().c_str()));
+  addTool("Inner", "told = rows(tovask.GetParameterAsText(0) + '/inner.lyr')",
+          valueOf(L"DEFolder", layers.wstring().c_str()));
+  KnownStores::folder = town.wstring();
+  stage("Plain.tbx", false), moveToServer(L"Town.tbx");
+  for (const char* const name : {"Said", "Inner"}) EXPECT_EQ(run(service / "v101/Town.tbx", name), "2");
+}
+
 }  // namespace
 }  // namespace qiro::test
