@@ -153,7 +153,7 @@ class Meaning {
     if (const auto list = query<IGPMultiValueType>(type)) return ofList(value, type, *list, domain);
     if (const auto table = query<IGPValueTableType>(type)) return ofTable(value, type, *table, domain);
     if (query<IGPFieldMapping>(value)) return ofMapping(value);
-    auto chosen = chosenFrom(domain, withVariables(value, type).get());
+    auto chosen = chosenFrom(type, domain, withVariables(value, type).get());
     if (isByNow_ && !isForeign(chosen.get())) chosen = describedByNow(chosen, type);
     return use_ == For::data ? inItsPlace(asOwnOf(type, chosen)) : asOwnOf(type, foundData(type, chosen));
   }
@@ -317,10 +317,10 @@ class Meaning {
            !AreClonesDifferent(bare.get(), value);
   }
 
-  static ComPtr<IGPValue> chosenFrom(IGPDomain* domain, IGPValue* value) {
+  ComPtr<IGPValue> chosenFrom(IGPDataType* type, IGPDomain* domain, IGPValue* value) const {
     const String text = textOf(value);
     const auto chosen = codedValue(domain, text);
-    return chosen && textOf(chosen.get()) != text ? chosen : value;
+    return chosen && textOf(chosen.get()) != text ? withVariables(chosen.get(), type) : value;
   }
 
   // A double for a parameter of doubles that was given a long. Data and values of any type are used as they

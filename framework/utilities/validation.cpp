@@ -16,6 +16,7 @@
 #include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/cursor.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/gp/choices.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
@@ -136,7 +137,21 @@ class ParameterTest {
         query<IGPFieldType>(type) && !query<IGPFieldMapping>(value) && !query<IGPFieldsValue>(value);
     const bool choseField = query<IGPCompositeDataType>(type) && query<IGPField>(value);
     if ((namesFields || choseField) && fieldSource) return testFields(domain, value);
-    if (!isOutput_ && !fitsDomain(domain, value)) refuseMember(domain, value, textOf(value));
+    if (!isOutput_ && !fitsDomain(domain, value) && !isChoiceFilledIn(domain, value))
+      refuseMember(domain, value, textOf(value));
+  }
+
+  // "%packageWorkspace%/north.txt" among the choices: the value has its whole path by now.
+  bool isChoiceFilledIn(IGPDomain* domain, IGPValue* value) const {
+    const auto expander = create<IInlineVariableExpander>(CLSID_InlineVariableExpander);
+    const auto variables = query<IGPVariableManager>(environments_);
+    return variables && std::ranges::any_of(choicesIn(domain), [&](const ComPtr<IGPValue>& choice) {
+             const String text = textOf(choice.get());
+             BString filledIn;
+             return text.Find(L'%') >= 0 &&
+                    SUCCEEDED(expander->Expand(text, variables.get(), filledIn.out())) &&
+                    textOf(value).CompareNoCase(filledIn) == 0;
+           });
   }
 
   // Where data or a number may be given, a number is not looked for on the disk. Texts name data, unless the

@@ -822,6 +822,7 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
   const auto keep = withChoices(L"GPBoolean", L"true", L"KEEP_ALL", L"false", L"DROP");
   const auto caps = withChoices(L"GPString", L"1", L"ROUND", L"2", L"FLAT");
   const auto several = withChoices(L"GPMultiValue(GPString)", L"1", L"ROUND", L"2", L"FLAT");
+  const auto files = withChoices(L"GPString", L"%workspace%/a.txt", L"NORTH", L"%workspace%/b.txt", L"SOUTH");
   // A column has choices of its own.
   const auto columns = create<IGPValueTableType>(CLSID_GPValueTableType);
   const auto domains = create<IGPCompositeDomain>(CLSID_GPCompositeDomain);
@@ -836,10 +837,14 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
   const struct {
     ComPtr<IGPParameter> parameter;
     const wchar_t *given, *received;
-  } cases[] = {
-      {keep, L"DROP", L"false"}, {table, L"'a road' KEEP_ALL;b drop;c true", L"'a road' true;b false;c true"},
-      {keep, L"true", L"true"},  {caps, L"flat", L"2"},
-      {caps, L"1", L"1"},        {several, L"FLAT;ROUND", L"2;1"}};
+  } cases[] = {{keep, L"DROP", L"false"},
+               {table, L"'a road' KEEP_ALL;b drop;c true", L"'a road' true;b false;c true"},
+               {keep, L"true", L"true"},
+               {caps, L"flat", L"2"},
+               {caps, L"1", L"1"},
+               {several, L"FLAT;ROUND", L"2;1"},
+               {files, L"south", L"/town/b.txt"}};
+  geoprocessor->SetEnvironment(L"workspace", Variant(L"/town"));
   String received;
   Given::work = [&](IArray* values, IGPEnvironmentManager*) {
     ComPtr<IGPValue> value;
@@ -851,7 +856,7 @@ TEST_F(ToolValues, ChoicesAreGivenByTheirNames) {
     EXPECT_EQ(received, c.received);
     LateBound script(create<IDispatch>(CLSID_GeoprocessorObject));
     Variant answer;
-    received = L"";
+    received = L"", script.put(L"workspace", L"/town");
     EXPECT_OK(script.call(L"Given_test", {Variant(c.given)}, answer));
     EXPECT_EQ(received, c.received) << "from a script";
   }
