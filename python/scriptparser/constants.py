@@ -221,7 +221,7 @@ class Constants:
             elif isinstance(node, ast.Import):
                 self.modules.update({alias.asname: alias.name for alias in node.names if alias.asname})
                 imports += [(alias.asname or alias.name, 0, alias.name.split(".")) for alias in node.names]
-            elif isinstance(node, ast.ImportFrom) and node.module in ("importlib", "os", "os.path", "pathlib"):
+            elif isinstance(node, ast.ImportFrom) and node.module in ("importlib", "os", "os.path", "pathlib", "subprocess"):
                 self.modules.update({alias.asname or alias.name: node.module + "." + alias.name for alias in node.names})
             elif isinstance(node, ast.ImportFrom):
                 for alias in node.names:

@@ -5,7 +5,7 @@ import os
 import re
 
 from constants import GAP, UNKNOWN, name_of, names_in
-from saidpaths import OPEN
+from saidpaths import OPEN, said_paths
 from scripttexts import arguments_of, member_of
 
 # Names through which something comes from the script's user, and from a file or what lies in a folder.
@@ -24,6 +24,7 @@ _MAKING = {"write_text", "write_bytes", "mkdir", "makedirs", "touch", "to_csv", 
 _PATHS = {"join", "dirname", "basename", "abspath", "normpath", "realpath", "splitext", "split", "Path"}  # they read nothing
 _ADDING = {"add", "append", "extend", "insert", "update"}  # to what a name stands for
 _MAKING_WORKSPACES = ("createfilegdb", "createpersonalgdb")
+_PROGRAMS = ("subprocess.", "os.system", "os.popen", "os.spawn", "os.exec")  # that others have written
 _SAFE = ("%scratch", "in_memory")
 
 # A path whose end only a run can tell. `source`: who does, "user", "file", or None for the script.
@@ -168,6 +169,8 @@ class RunKnown:
                     self.folders.append((call.lineno, "", self._uses_of(argument)))
         elif name in _LISTING:
             self._list(call, name)
+        elif self.constants.called(call.func).startswith(_PROGRAMS):
+            self._hand_over(call)
         is_written = name in _WRITING or (name == "open" and set(self._mode(call)) & set("wax+"))
         if is_written and not all(self._is_elsewhere(argument) for argument in call.args[:1] or [call.func]):
             self.writes = True
@@ -187,6 +190,15 @@ class RunKnown:
             folder = text if text is not None and not OPEN.search(text) else self.constants.folder(place)
         if not self._is_elsewhere(place):
             self.folders.append((call.lineno, folder or None, []))
+
+    def _hand_over(self, call):
+        """To another program, which may read all that lies in a folder."""
+        for argument in call.args:
+            command = self.constants.values.get(name_of(argument), argument)
+            for word in getattr(command, "elts", [command]):
+                text = self.constants.said(word).text or ""
+                places = [place for _, place in said_paths(text)] or [text]
+                self.given += [(call.lineno, place, []) for place in places]
 
     def _uses_of(self, node):
         """The calls that it is given to. What is done with it otherwise nobody says: then there are none."""

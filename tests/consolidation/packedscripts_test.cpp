@@ -242,6 +242,11 @@ TEST_F(PackedScripts, TellWhatTheyWillMiss) {
        "import os, tovask\nhere, names = os.path.dirname(__file__), {}\nexec(open(here + '/own.txt').read(), names)\n"
        "told = open(os.path.join(here, names['FILE'])).read()",
        "Executed.py' names in line 4"},
+      {"HandedOver",
+       "import os, subprocess\nhere = os.path.dirname(__file__)\n"
+       "command = ['ls', os.path.join(here, '..', 'data', 'shp')]\ntold = subprocess.check_output(command)",
+       "HandedOver.py' names in line 4 what only its run can tell, among all that lies in '" +
+           (home / "data/shp").string() + "'"},
       {"AtHome", "import os\ntold = os.path.exists(os.path.expanduser('~/" + namesFromHome + "'))",
        "AtHome.py' looks in line 2 for '"}};
   write(home / "scripts/more/Other.pyt", "toolbox = {'label': 'Other', 'alias': 'other'}\ntools = []\n");
