@@ -212,7 +212,7 @@ class MovedTools : public Packing {
     }
     const auto away = folder.path() / "away";
     std::filesystem::create_directory(away);
-    for (const char* const each : {"city.gdb", "Town.tbx", "Town.pyt", "height.tif"}) {
+    for (const char* const each : {"city.gdb", "Town.tbx", "Town.pyt", "height.tif", "pair.lyr"}) {
       const auto here = folder.path() / each, there = away / each;
       if (std::filesystem::exists(gone ? here : there))
         std::filesystem::rename(gone ? here : there, gone ? there : here);
@@ -278,6 +278,7 @@ TEST_F(MovedTools, MakeTheSame) {
   ASSERT_OK(query<ILayer>(group)->put_Name(L"Group"));
   for (const auto& member : {one, two}) ASSERT_OK(group->Add(member.get()));
   inMap(query<ILayer>(group)), inMap(layerOf(L"Plain", L"points", L"NUM > 3"));
+  ASSERT_OK(saveLayerFile(query<ILayer>(group).get(), folder.file(L"pair.lyr").c_str()));
   const auto loose = layerOf(L"Loose", L"points", L"NUM > 6");
   qiro::test::run(
       "gdal_create -of GTiff -outsize 30 20 -a_srs EPSG:32633 -a_ullr 500000 5400000 500900 5399400 "
@@ -300,6 +301,12 @@ TEST_F(MovedTools, MakeTheSame) {
              "a, b = tovask.GetParameterAsText(0).split(';')\n"
              "tovask.CopyFeatures_sample(a, tovask.GetParameterAsText(1))\n"
              "tovask.Append_sample(b, tovask.GetParameterAsText(1))\n"},
+      ofGroup{"a layer file with a group",
+              "Count: 5",
+              L"GPGroupLayer",
+              [&] { return valueOf(L"GPGroupLayer", folder.file(L"pair.lyr").c_str()); },
+              L"",
+              "tovask.CopyFeatures_sample('Plain', tovask.GetParameterAsText(1))"},
       ofRaster{"a raster",
                "Checksum",
                L"GPRasterLayer",
@@ -312,8 +319,9 @@ TEST_F(MovedTools, MakeTheSame) {
   const std::tuple<Kind, const Given&, bool> all[] = {
       {Kind::system, ofMemory, kResult}, {Kind::system, ofMember, kResult}, {Kind::model, ofTwin, kToolbox},
       {Kind::model, ofLoose, kToolbox},  {Kind::script, ofTwin, kResult},   {Kind::script, ofLoose, kToolbox},
-      {Kind::script, ofRows, kToolbox},  {Kind::script, ofList, kToolbox},  {Kind::python, ofRows, kResult},
-      {Kind::python, ofRaster, kResult}, {Kind::task, ofLoose, kToolbox},   {Kind::task, ofRaster, kToolbox},
+      {Kind::script, ofRows, kToolbox},  {Kind::script, ofList, kToolbox},  {Kind::script, ofGroup, kToolbox},
+      {Kind::python, ofRows, kResult},   {Kind::python, ofRaster, kResult}, {Kind::task, ofLoose, kToolbox},
+      {Kind::task, ofRaster, kToolbox},
   };
   for (const auto& [kind, given, asToolbox] : all) {
     SCOPED_TRACE(std::string(kKinds[static_cast<int>(kind)]) + " of " + given.name +

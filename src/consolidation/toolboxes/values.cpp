@@ -290,7 +290,8 @@ ComPtr<IGPValue> packValue(PackageRun& run, const ComPtr<IGPValue>& value, const
   RunningTracker::goOn();
   if (!value || query<IGPVariable>(value)) return value;  // variables are their model's, also in lists
   if (query<IGPRecordSet>(value)) return use.withData ? withoutSource(value) : value;
-  const bool isLayers = query<IGPCompositeLayer>(value) && !itemOf(run, value, mapLayer);
+  const bool isGroup = query<IGPCompositeLayer>(value) && !textOf(value.get()).EndsWithNoCase(L".lyr");
+  const bool isLayers = isGroup && !itemOf(run, value, mapLayer);
   const bool isMapping = query<IGPFieldMapping>(value) && use.withData;
   if (!isLayers && !isMapping && !query<IGPMultiValue>(value) && !query<IGPValueTable>(value))
     return packSingle(run, value, use);
