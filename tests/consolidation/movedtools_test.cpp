@@ -190,7 +190,7 @@ class MovedTools : public Packing {
     EXPECT_OK(hr) << pendingError() << narrow(told.view());
     return result;
   }
-  // The stored result, with its layers in the open map.
+  // The stored result, with its layers and tables in the open map.
   ComPtr<IMdProcess> unpacked() {
     std::filesystem::path file;
     for (const auto& entry : std::filesystem::directory_iterator(elsewhere / "v105"))
@@ -201,6 +201,8 @@ class MovedTools : public Packing {
                                                            layers.out(), tables.out()))
         << pendingError();
     for (const auto& layer : elementsOf<ILayer>(layers)) EXPECT_OK(there->AddLayer(layer.get()));
+    for (const auto& table : elementsOf<IStandaloneTable>(tables))
+      EXPECT_OK(query<IStandaloneTableCollection>(there)->Add(table.get()));
     EXPECT_OK(utilities->putref_Map(there.get()));
     return elementAt<IMdProcess>(processes.get(), 0);
   }
@@ -279,6 +281,10 @@ TEST_F(MovedTools, MakeTheSame) {
   for (const auto& member : {one, two}) ASSERT_OK(group->Add(member.get()));
   inMap(query<ILayer>(group)), inMap(layerOf(L"Plain", L"points", L"NUM > 3"));
   ASSERT_OK(saveLayerFile(query<ILayer>(group).get(), folder.file(L"pair.lyr").c_str()));
+  const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ASSERT_OK(table->putref_Table(query<ITable>(dataset(path(L"springs"))).get()));
+  ASSERT_OK(table->put_Name(L"Four"));
+  ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table.get()));
   const auto loose = layerOf(L"Loose", L"points", L"NUM > 6");
   qiro::test::run(
       "gdal_create -of GTiff -outsize 30 20 -a_srs EPSG:32633 -a_ullr 500000 5400000 500900 5399400 "
@@ -301,12 +307,13 @@ TEST_F(MovedTools, MakeTheSame) {
              "a, b = tovask.GetParameterAsText(0).split(';')\n"
              "tovask.CopyFeatures_sample(a, tovask.GetParameterAsText(1))\n"
              "tovask.Append_sample(b, tovask.GetParameterAsText(1))\n"},
-      ofGroup{"a layer file with a group",
-              "Count: 5",
+      ofGroup{"a layer file with a group, and names of the map",
+              "Count: 4",
               L"GPGroupLayer",
               [&] { return valueOf(L"GPGroupLayer", folder.file(L"pair.lyr").c_str()); },
               L"",
-              "tovask.CopyFeatures_sample('Plain', tovask.GetParameterAsText(1))"},
+              "rows = len(list(tovask.SearchCursor('Four')))\n"
+              "tovask.CopyFeatures_sample('Plain', tovask.GetParameterAsText(1), 'NUM < %d' % (rows + 4))\n"},
       ofRaster{"a raster",
                "Checksum",
                L"GPRasterLayer",

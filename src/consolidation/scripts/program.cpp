@@ -493,6 +493,10 @@ void Program::bringLayers() {
     if (layer) check(layer->get_Name(name.out())), check(layer->get_Valid(&isValid));
     if (isValid && isSaid(name.c_str())) packMapLayer(run_, layer, name.c_str(), true);
   }
+  const auto tables = told(run_.utilities, &IGPUtilitiesMap::get_StandaloneTables);
+  for (const auto& table : elementsOf<IStandaloneTable>(tables))
+    if (told(table, &IStandaloneTable::get_Valid) && isSaid(told(table, &IStandaloneTable::get_Name)))
+      packMapTable(run_, table, true);
 }
 
 }  // namespace qiro::consolidation
