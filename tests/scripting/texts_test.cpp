@@ -1,4 +1,6 @@
+#include "platform/geodatabase/recordset.h"
 #include "platform/gp/geoprocessor.h"
+#include "platform/gp/servicevalues.h"
 #include "qiro/scripting/commandline.h"
 #include "qiro/scripting/messagetexts.h"
 #include "tests/toolbase/fixture.h"
@@ -75,6 +77,10 @@ TEST(CommandLine, IsWhatAScriptWouldWrite) {
     elementAt<IGPParameterEdit>(parameters.get(), 0)->putref_Value(test::valueOf(L"GPString", text).get());
     EXPECT_EQ(line(parameters.get(), false), expected);
   }
+  const auto drawn = create<IGPRecordSet>(CLSID_GPRecordSet);
+  drawn->putref_RecordSet(create<IRecordSet>(CLSID_RecordSet).get());
+  elementAt<IGPParameterEdit>(parameters.get(), 0)->putref_Value(query<IGPValue>(drawn).get());
+  EXPECT_EQ(line(parameters.get(), false), L"Add_sums 'Record Set' 1");
 }
 
 TEST(CommandLine, FindsWhatAParameterDependsOn) {

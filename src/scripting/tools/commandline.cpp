@@ -15,7 +15,10 @@ namespace {
 
 using namespace scripting;
 
-bool hasText(IGPValue* value) { return isFilled(value) && !textOf(value).IsEmpty(); }
+// Rows that travel with the value have no text of their own.
+bool hasText(IGPValue* value) {
+  return isFilled(value) && (query<IGPRecordSet>(value) || !textOf(value).IsEmpty());
+}
 
 bool holdsPaths(IGPValue* value) {
   return std::ranges::any_of(membersOf(value), [](const ValuePart& part) -> bool {
