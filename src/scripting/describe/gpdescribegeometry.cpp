@@ -94,22 +94,19 @@ HRESULT addPoints(IPointCollection* points, IGpObjectArray* list) {
   return S_OK;
 }
 
-bool isExterior(IGeometry* part) {
-  VARIANT_BOOL exterior = VARIANT_FALSE;
-  const auto ring = query<IRing>(part);
-  return ring && SUCCEEDED(ring->get_IsExterior(&exterior)) && exterior;
-}
-
-// An outer ring's points, then a null and the points for each of its holes.
-HRESULT polygonPart(IGeometryCollection* rings, std::int32_t index, IGpObjectArray* list) {
-  std::int32_t count = 0, exterior = -1;
-  RETURN_IF_FAILED(rings->get_GeometryCount(&count));
-  for (std::int32_t i = 0; i < count && exterior <= index; ++i) {
-    ComPtr<IGeometry> ring;
-    RETURN_IF_FAILED(rings->get_Geometry(i, ring.out()));
-    const bool outer = isExterior(ring.get());
+// An outer ring's points, then a null and the points for each of its holes. Only these rings are copied: coasts have
+// thousands.
+HRESULT polygonPart(IGeometry* polygon, IGeometryCollection* rings, std::int32_t index,
+                    IGpObjectArray* list) {
+  const Shape* const shape = shapeOf(polygon);
+  std::int32_t exterior = -1;
+  if (!shape) return E_FAIL;
+  for (std::size_t i = 0; i < shape->parts.size() && exterior <= index; ++i) {
+    const bool outer = !shape->parts[i].hole;
     if (outer) ++exterior;
     if (exterior != index) continue;
+    ComPtr<IGeometry> ring;
+    RETURN_IF_FAILED(rings->get_Geometry(static_cast<std::int32_t>(i), ring.out()));
     if (!outer) list->Add(nullptr);
     RETURN_IF_FAILED(addPoints(query<IPointCollection>(ring).get(), list));
   }
@@ -123,7 +120,7 @@ HRESULT partOf(IGeometry* geometry, std::int32_t index, IDispatch** part) {
   const auto list = create<IGpObjectArray>(CLSID_GpObjectArray);
   if (!parts || !list) return E_FAIL;
   if (query<IPolygon>(geometry)) {
-    RETURN_IF_FAILED(polygonPart(parts.get(), index, list.get()));
+    RETURN_IF_FAILED(polygonPart(geometry, parts.get(), index, list.get()));
     return list.copyTo(part);
   }
   ComPtr<IGeometry> single;

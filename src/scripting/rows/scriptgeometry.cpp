@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -51,41 +52,56 @@ HRESULT takeOver(IGpDescribeGeometry* described, qiroGeometryType type, const Fr
   return geometry = copy, S_OK;
 }
 
+using Parts = std::vector<ComPtr<IGeometry>>;
+
 // Points up to an item that is none are one part; behind the outline of an area come its holes.
-HRESULT addParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* points,
-                 IGeometryCollection* target) {
+HRESULT takeParts(qiroGeometryType type, const Frame& frame, IGpObjectArray* points, Parts& parts) {
   for (;;) {
     ComPtr<IGeometry> part;
     const HRESULT hr = CreatePointCollection(type, frame.hasM, frame.hasZ, frame.defaultZ, points,
                                              frame.reference, part.out());
     if (hr != S_OK) return FAILED(hr) ? hr : S_OK;
-    RETURN_IF_FAILED(target->AddGeometry(part.get()));
+    parts.push_back(std::move(part));
   }
+}
+
+// An area holds each ring that it gets against all others, and coasts have thousands: only the last one comes so.
+HRESULT putTogether(const Parts& parts, const Frame& frame, ComPtr<IGeometry>& geometry) {
+  if (parts.empty()) return S_OK;
+  Shape shape = *shapeOf(geometry.get());
+  const Shape& first = *shapeOf(parts.front().get());
+  shape.setAware(first.hasZ, first.hasM, first.hasIds);
+  for (std::size_t i = 0; i + 1 < parts.size(); ++i) shape.append(*shapeOf(parts[i].get()));
+  geometry = makeGeometry(std::move(shape), frame.reference);
+  return query<IGeometryCollection>(geometry)->AddGeometry(parts.back().get());
 }
 
 HRESULT refuseWithoutPoints(HRESULT result) {
   return reportError(result, L"An array without points makes no shape.");
 }
 
-HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* list, IGeometry* geometry) {
+HRESULT fillFromList(qiroGeometryType type, const Frame& frame, IGpObjectArray* list,
+                     ComPtr<IGeometry>& geometry) {
   const auto target = query<IGeometryCollection>(geometry);
   ComPtr<IDispatch> first;
+  Parts parts;
   if (!target) return E_FAIL;
   if (const HRESULT hr = list->GetObject(0, first.out()); FAILED(hr)) return refuseWithoutPoints(hr);
   RETURN_IF_FAILED(list->Reset());
-  if (query<IGpPointObject>(first))
-    return type == qiroGeometryMultipoint ? CreateMultiPointCollection(frame.hasM, frame.hasZ, frame.defaultZ,
-                                                                       list, frame.reference, target.get())
-                                          : addParts(type, frame, list, target.get());
+  if (query<IGpPointObject>(first)) {
+    if (type == qiroGeometryMultipoint)
+      return CreateMultiPointCollection(frame.hasM, frame.hasZ, frame.defaultZ, list, frame.reference,
+                                        target.get());
+    RETURN_IF_FAILED(takeParts(type, frame, list, parts));
+    return putTogether(parts, frame, geometry);
+  }
   for (ComPtr<IDispatch> item; list->Next(item.out()) == S_OK;) {
     const auto points = query<IGpObjectArray>(item);
     if (!points) continue;
     points->Reset();
-    RETURN_IF_FAILED(addParts(type, frame, points.get(), target.get()));
+    RETURN_IF_FAILED(takeParts(type, frame, points.get(), parts));
   }
-  std::int32_t parts = 0;
-  RETURN_IF_FAILED(target->get_GeometryCount(&parts));
-  return parts > 0 ? S_OK : refuseWithoutPoints(E_INVALIDARG);
+  return parts.empty() ? refuseWithoutPoints(E_INVALIDARG) : putTogether(parts, frame, geometry);
 }
 
 HRESULT fillFromPoint(qiroGeometryType type, const Frame& frame, IGpPointObject* source,
@@ -230,7 +246,7 @@ HRESULT CreateGeometryFromDispatch(qiroGeometryType type, VARIANT_BOOL hasM, VAR
     RETURN_IF_FAILED(factory->CreateEmptyGeometry(type, made.out()));
     frame.applyTo(made.get());
     if (const auto list = query<IGpObjectArray>(parts)) {
-      RETURN_IF_FAILED(fillFromList(type, frame, list.get(), made.get()));
+      RETURN_IF_FAILED(fillFromList(type, frame, list.get(), made));
     } else if (const auto point = query<IGpPointObject>(parts)) {
       RETURN_IF_FAILED(fillFromPoint(type, frame, point.get(), made));
     }
