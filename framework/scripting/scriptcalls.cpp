@@ -20,6 +20,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/keptworkspaces.h"
+#include "platform/geometry/geometry.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
@@ -110,6 +111,19 @@ void takeTruth(IUnknown* object, const String& member, Variant& value) {
     if (member.CompareNoCase(truth.member) == 0 &&
         SUCCEEDED(object->QueryInterface(truth.object, own.outVoid())))
       value = Variant(text == L"TRUE");
+}
+
+// An extent is a plain object, whose members other engines do not call by name. False for what it does not have.
+bool takeSide(IEnvelope& extent, const String& member, Variant& value) {
+  constexpr std::pair<const wchar_t*, HRESULT (IEnvelope::*)(double*)> kSides[] = {
+      {L"XMin", &IEnvelope::get_XMin},
+      {L"YMin", &IEnvelope::get_YMin},
+      {L"XMax", &IEnvelope::get_XMax},
+      {L"YMax", &IEnvelope::get_YMax}};
+  for (const auto& [name, get] : kSides)
+    if (double side = 0; member.CompareNoCase(name) == 0)
+      return check((extent.*get)(&side)), value = Variant(side), true;
+  return false;
 }
 
 // Other engines hear of the end of a list by an empty text, which may also stand in it.
@@ -342,11 +356,15 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     if (object == geoprocessorOfScript) listen();
     const auto heard = cancel ? make<EndingTracker>(cancel, listen) : nullptr;
     const RunningTracker waiting(heard.get());  // also where no tool runs: a server may be silent
-    LateBound called(query<IDispatch>(kept));
+    const auto dispatch = query<IDispatch>(kept);
+    LateBound called(dispatch);
     std::vector<Variant> given;
     Variant value;
     for (std::int32_t i = 0; i < count; ++i) given.push_back(variantOf(arguments[i]));
     const std::wstring member = fromUtf8(name);
+    if (const auto extent = dispatch ? nullptr : query<IEnvelope>(kept);
+        extent && kind == kScriptGet && takeSide(*extent, member.c_str(), value))
+      return *result = valueOf(value), kScriptDone;
     // AddError tells of another failure.
     if (kind == kScriptCall && !equalNoCase(member, L"AddError")) refuseBehindLoss();
     if (const auto texts = query<IGpEnumList>(kept); texts && member == L"Next")

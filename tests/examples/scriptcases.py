@@ -921,6 +921,13 @@ def truths():
     print(sorted((index.IsUnique, index.IsAscending) for index in tovask.ListIndexes(COUNTRIES)))
 
 
+def extents():
+    """Are objects from this version on."""
+    tovask.ScriptVersion = 9.25
+    extent = tovask.Describe(COUNTRIES).Extent
+    print(extent.XMin, extent.YMax)
+
+
 def large_numbers():
     """Of 64 bits are whole, as they are read and as they are set."""
     with sqlite3.connect("africa.gpkg") as file:

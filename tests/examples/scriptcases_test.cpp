@@ -224,6 +224,7 @@ constexpr Case kCases[] = {
      "False FALSE\n"
      "True FALSE\n"
      "[(False, True), (True, True)]\n"},
+    {"extents", "-25.3425 37.3403\n"},
     {"shapes_with_heights",
      "sewer [4, 4]\n"
      "house [8, 8]\n"
