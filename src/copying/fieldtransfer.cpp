@@ -238,6 +238,8 @@ HRESULT FieldTransfer::sourceValue(const Target& target, const FieldMapObject& s
     value = Variant(ConvertVariantToString(value).Mid(source.startTextPosition, count));
   }
   // Who reads a file takes its "20240705" and "2024" for whole numbers. They are no days since 1899.
+  if (target.type == VT_DATE && value.vt == VT_R8 && comesFromLargeNumbers(row, source.sourceFieldIndex))
+    makeWhole(value);
   if (target.type == VT_DATE && (value.vt == VT_I2 || value.vt == VT_I4 || value.vt == VT_I8))
     value = Variant(value.text());
   const VARTYPE kind = kindOf(target.type);

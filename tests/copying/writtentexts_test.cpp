@@ -3,6 +3,7 @@
 
 #include "framework/messages/runningmessages.h"
 #include "platform/com/propertyset.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/joinedtable.h"
 #include "platform/os/utf8.h"
 #include "platform/xml/serializer.h"
@@ -240,13 +241,15 @@ TEST_F(WrittenTexts, AreTheSameTruthOnEveryRoad) {
 // So columns of files come that have digits alone.
 TEST_F(WrittenTexts, AreDatesAlsoWhereTheyWereReadAsNumbers) {
   createTables("DATETIME");
-  texts = createTable(L"numbers", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
-                                              makeField(L"WORDS", qiroFieldTypeInteger)}));
-  EXPECT_OK(put(*texts, L"20240705"));
-  EXPECT_OK(append()) << told();
-  EXPECT_OK(put(*texts, L"2024"));
-  EXPECT_LT(append(), 0);
-  EXPECT_EQ(said(), "2024-07-05T00:00:00.000Z\n");
+  for (const auto& field : {makeField(L"WORDS", qiroFieldTypeInteger), largeNumberField(L"WORDS")}) {
+    const std::wstring name = holdsLargeNumbers(field.get()) ? L"large" : L"numbers";
+    texts = createTable(name.c_str(), makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), field}));
+    EXPECT_OK(put(*texts, L"20240705"));
+    EXPECT_OK(append()) << told();
+    EXPECT_OK(put(*texts, L"2024"));
+    EXPECT_LT(append(), 0);
+  }
+  EXPECT_EQ(said(), "2024-07-05T00:00:00.000Z\n2024-07-05T00:00:00.000Z\n");
 }
 
 // 1.250 beside 640 may be people: who appends them to numbers hears what became of them.
