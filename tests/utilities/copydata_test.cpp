@@ -236,6 +236,19 @@ TEST_F(CopyData, KeepsWhatIsListedAndRelated) {
   EXPECT_EQ(ask("out.gpkg", "SELECT group_concat(name, \" \") FROM qiro_relationships"), "a_b b_a");
 }
 
+// Other programs delete tables, and know nothing of relationships.
+TEST_F(CopyData, GoesOnWhereARelationshipHasLostATable) {
+  const auto number = makeField(L"NUM", qiroFieldTypeInteger);
+  relate(L"owned", createTable(L"owners", makeFields({number})), createPoints(L"lots", 3));
+  closeWorkspace();
+  EXPECT_EQ(askSqlite(file(), "DROP TABLE owners; DELETE FROM gpkg_contents WHERE table_name = \"owners\""),
+            "");
+  openWorkspace();
+  ASSERT_OK(copy(nameAt(folder.file(L"city.gdb/lots")), L"city.gdb/lots", L"out.gpkg/lots", newPackage()));
+  EXPECT_EQ(copy(nameOf(workspace.get()), L"city.gdb", L"all.gpkg", newPackage(L"all.gpkg")), S_FALSE);
+  EXPECT_EQ(tablesIn("out.gpkg") + " " + tablesIn("all.gpkg"), "lots lots");
+}
+
 TEST_F(CopyData, ExtractsUnderTheWantedName) {
   const auto points = createPoints(L"points", 10);
   const auto files = query<ITableAttachments>(points);

@@ -156,7 +156,13 @@ void DatasetTransfer::copyEverything(IEnumNameMapping& mappings, const Place& pl
   copyAll(mappings, place);
   if (!leftOut_.empty() && copied_.empty() && others_.empty())
     throw firstFailure_;  // nothing else was wanted
-  for (const ComPtr<INameMapping>& each : relationships_) copyRelationship(*each, place);
+  for (const ComPtr<INameMapping>& each : relationships_) {
+    const HRESULT copied = answer([&] { copyRelationship(*each, place); });
+    if (copied == STG_E_FILENOTFOUND)
+      leaveOut(*sourceOf(*each), copied);  // another program has deleted one of its classes
+    else
+      check(copied);
+  }
 }
 
 void DatasetTransfer::copyAll(IEnumNameMapping& mappings, const Place& place) {

@@ -5,6 +5,7 @@
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/transfer/datasettransfer.h"
+#include "platform/text/errortext.h"
 
 namespace qiro {
 namespace {
@@ -24,7 +25,21 @@ void collect(IEnumNameMapping& mappings, Identities& sources) {
   check(mappings.Reset());
 }
 
-// Relationships stand beside the classes that they join, and come along when both do.
+bool joinsCopies(IDatasetName& name, const Identities& sources) {
+  ComPtr<IUnknown> object;
+  ComPtr<IObjectClass> origin, destination;
+  VARIANT_BOOL ofAttachments = VARIANT_FALSE;
+  check(query<IName>(&name)->Open(object.out()));
+  const auto relationship = query<IRelationshipClass>(object);
+  check(relationship->get_IsAttachmentRelationship(&ofAttachments));
+  if (ofAttachments) return false;  // made with the attachments
+  check(relationship->get_OriginClass(origin.out()));
+  check(relationship->get_DestinationClass(destination.out()));
+  return sources.contains(identityOf(origin.get())) && sources.contains(identityOf(destination.get()));
+}
+
+// Relationships stand beside the classes that they join, and come along when both do. Another program may have deleted
+// one of these.
 void addRelationships(MappingList& list, IWorkspace& source) {
   Identities sources;
   collect(list, sources);
@@ -32,17 +47,13 @@ void addRelationships(MappingList& list, IWorkspace& source) {
   check(source.get_DatasetNames(qiroDTRelationshipClass, relationships.out()));
   for (const ComPtr<IDatasetName>& name : elementsOf(relationships)) {
     if (sources.contains(identityOf(name.get()))) continue;
-    ComPtr<IUnknown> object;
-    ComPtr<IObjectClass> origin, destination;
-    VARIANT_BOOL ofAttachments = VARIANT_FALSE;
-    check(query<IName>(name)->Open(object.out()));
-    const auto relationship = query<IRelationshipClass>(object);
-    check(relationship->get_IsAttachmentRelationship(&ofAttachments));
-    if (ofAttachments) continue;  // made with the attachments
-    check(relationship->get_OriginClass(origin.out()));
-    check(relationship->get_DestinationClass(destination.out()));
-    if (sources.contains(identityOf(origin.get())) && sources.contains(identityOf(destination.get())))
-      list.add(make<NameMapping>(name));
+    bool isWanted = false;
+    const HRESULT read = answer([&] { isWanted = joinsCopies(*name, sources); });
+    if (read == STG_E_FILENOTFOUND)
+      takeErrorText();
+    else
+      check(read);
+    if (isWanted) list.add(make<NameMapping>(name));
   }
 }
 
