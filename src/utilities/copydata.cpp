@@ -130,10 +130,10 @@ class DataCopy {
       chooseRoad(*mapping);
       joinExistingDataset(*mapping);
     }
-    if (!whole_ && !names.madeUnique()) return extract(*mappings);
-    check(runTransfer(*transfer, *mappings));
+    const bool isTransfer = whole_ || names.madeUnique();
+    check(isTransfer ? runTransfer(*transfer, *mappings) : extract(*mappings));
     if (wholeWorkspace_) copyRest(*mappings);
-    if (toLocal()) record(*mappings);
+    if (isTransfer && toLocal()) record(*mappings);
     return S_OK;
   }
 

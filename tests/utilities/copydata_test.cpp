@@ -221,6 +221,14 @@ TEST_F(CopyData, KeepsBothPartsOfANameWithADot) {
   openWorkspace();
   ASSERT_OK(copy(nameOf(workspace.get()), L"city.gdb", L"out.gpkg", newPackage()));
   EXPECT_EQ(tablesIn("out.gpkg"), "rivers_2023 roads_2023");
+
+  // Who takes the schema alone hears it, too.
+  static std::wstring told;
+  const auto schemas = newPackage(L"schemas.gpkg");
+  Losses::tellThrough([](const std::wstring& sentence) { told += sentence; });
+  EXPECT_OK(copy(nameOf(workspace.get()), L"city.gdb", L"schemas.gpkg", schemas, {.schemaOnly = true}));
+  Losses::tellThrough(nullptr);
+  EXPECT_NE(told.find(L"'roads.2023' is 'roads_2023'"), told.npos) << narrow(told);
 }
 
 TEST_F(CopyData, KeepsWhatIsListedAndRelated) {
