@@ -42,9 +42,9 @@ class OfficeTable : public GeodatabaseOnServer {
     qiroFieldType nameType = qiroFieldTypeString;
     std::int32_t reference = 25832;
     const wchar_t* key = L"OBJECTID";
-    std::vector<int> people = {10, 20, 30};
-    std::vector<int> ids = {};  // in a field "id" of their own
-    bool isLastEmpty = false;   // the shape
+    std::vector<int> people = {10, 20, 30};  // below 0 for none
+    std::vector<int> ids = {};               // in a field "id" of their own
+    bool isLastEmpty = false;                // the shape
   };
   static void fill(const Place& place, const Lots& lots) {
     const auto fields =
@@ -67,7 +67,8 @@ class OfficeTable : public GeodatabaseOnServer {
                                  : makeGeometry(Shape::envelope({left, 0, left + 5, 5}), nullptr);
       check(setValue(row.get(), L"Shape", Variant(static_cast<IUnknown*>(shape.get()))));
       check(setValue(row.get(), L"name", Variant(lots.names[i].c_str())));
-      check(setValue(row.get(), L"pop", Variant(lots.people.at(i))));
+      check(
+          setValue(row.get(), L"pop", lots.people.at(i) < 0 ? Variant::null() : Variant(lots.people.at(i))));
       if (!lots.ids.empty()) check(setValue(row.get(), L"id", Variant(lots.ids.at(i))));
       check(rows->InsertRow(row.get(), nullptr));
     }

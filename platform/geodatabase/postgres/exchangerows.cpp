@@ -75,7 +75,7 @@ RowExchange::RowExchange(Session& session, const ServerSchema& old, const Server
   madeTypes_ = declaredTypes(made_.name);
   ties_.emplace(connection_, old_, made_,
                 hasSameKey_ ? old_.columns[static_cast<std::size_t>(old_.info.oid)].number : 0);
-  for (Pair& pair : pairs_) pair.isChanged = !holds(pair);
+  for (Pair& pair : pairs_) pair.isChanged = !holds(pair), pair.takesNulls = mustTakeNulls(pair);
 }
 
 void RowExchange::pairFields() {
@@ -265,10 +265,18 @@ std::string RowExchange::valueFor(const Pair& pair) const {
          (old.sent.name.empty() ? "::" + old.type : "");
 }
 
-// What the new data lacks goes, unless somebody may need the column.
+// What the new data lacks goes, unless somebody may need the column. The index of a copy keeps none that would refuse all
+// new rows.
 bool RowExchange::mayDrop(std::size_t field) const {
   const ServerColumn& column = old_.columns[field];
-  return !ties_->hasTriggers() && !column.hasDefault && !ties_->toColumn(column.number);
+  return !ties_->hasTriggers() && !column.hasDefault &&
+         !ties_->toColumn(column.number, old_.info.fields[field].nullable);
+}
+
+// Earlier data had a value everywhere, and nobody else needs that.
+bool RowExchange::mustTakeNulls(const Pair& pair) const {
+  return !old_.info.fields[pair.old].nullable && made_.info.fields[pair.made].nullable &&
+         ties_->areOursAlone() && !hasNoRow("made." + made(pair).name + " IS NULL");
 }
 
 void RowExchange::refuseChanges() const {
@@ -391,14 +399,15 @@ void RowExchange::run() {
 bool RowExchange::isChanged() const { return std::ranges::any_of(pairs_, &Pair::isChanged); }
 bool RowExchange::keepsRows() const { return hasSameKey_ && !isChanged() && !ties_->goesAsAWhole(); }
 bool RowExchange::changesFields() const {
-  return !added_.empty() || isChanged() ||
+  return !added_.empty() || isChanged() || std::ranges::any_of(pairs_, &Pair::takesNulls) ||
          std::ranges::any_of(without_, [&](std::size_t field) { return mayDrop(field); });
 }
 bool RowExchange::needsRoom() const {
   const auto refusesRows = [&](std::size_t field) {
     return mayDrop(field) && !old_.info.fields[field].nullable;
   };
-  return !added_.empty() || isChanged() || std::ranges::any_of(without_, refusesRows);
+  return !added_.empty() || isChanged() || std::ranges::any_of(pairs_, &Pair::takesNulls) ||
+         std::ranges::any_of(without_, refusesRows);
 }
 
 // Whether a row of the old table, `old` in a statement, is the one of the new data, `made`, that has its id.
@@ -447,13 +456,28 @@ void RowExchange::addRows() {
   if (keepsRows())
     rows += " WHERE NOT EXISTS (SELECT FROM " + old_.name.quoted() + " AS old WHERE " + hasSameId() + ")";
   if (made_.key.isWhole()) rows += " ORDER BY made." + made_.key.columns[0];
-  session_.together(
-      [&] {
-        connection_.run("INSERT INTO " + old_.name.quoted() + " (" + columns +
-                        ") OVERRIDING SYSTEM VALUE SELECT " + values + rows +
-                        "; SET CONSTRAINTS ALL IMMEDIATE");
-      },
-      Session::Names::users);
+  const auto insert = [&] {
+    connection_.run("INSERT INTO " + old_.name.quoted() + " (" + columns +
+                    ") OVERRIDING SYSTEM VALUE SELECT " + values + rows + "; SET CONSTRAINTS ALL IMMEDIATE");
+  };
+  try {
+    session_.together(insert, Session::Names::users);
+  } catch (const Failure& failure) {
+    if (failure.code != E_INVALIDARG || !dropOwnRules()) throw;
+    session_.together(insert, Session::Names::users);
+  }
+}
+
+// That values are unique was true of data which was copied here before. Whether there was such a rule.
+bool RowExchange::dropOwnRules() {
+  const Answer rules = connection_.ask(
+      "SELECT string_agg(indexrelid::regclass::text, ', ') FROM pg_index WHERE indrelid = $1 AND indisunique AND NOT "
+      "indisprimary AND strpos(indexrelid::regclass::text, '~') > 1",
+      {old_.name.id});
+  if (rules[0].isNull(0)) return false;
+  lockInTries(session_, old_.name, "ACCESS EXCLUSIVE");
+  connection_.run("DROP INDEX " + rules[0].utf8(0));
+  return true;
 }
 
 // Triggers and rules may keep rows out in silence.
@@ -518,6 +542,8 @@ void RowExchange::changeFields() {
   for (const Pair& pair : pairs_)
     if (pair.isChanged)
       add("ALTER COLUMN " + old(pair).name + " TYPE " + madeTypes_.at(made(pair).number) + " USING NULL");
+  for (const Pair& pair : pairs_)
+    if (pair.takesNulls) add("ALTER COLUMN " + old(pair).name + " DROP NOT NULL");
   for (const std::size_t field : added_)
     add("ADD COLUMN " + made_.columns[field].name + " " + madeTypes_.at(made_.columns[field].number) +
         (made_.info.fields[field].nullable ? "" : " NOT NULL"));

@@ -45,6 +45,7 @@ class RowExchange {
   struct Pair {
     std::size_t old = 0, made = 0;  // fields
     bool isChanged = false;         // the old column cannot hold the values
+    bool takesNulls = false;        // which it has not allowed so far
   };
 
   void pairFields();
@@ -56,6 +57,7 @@ class RowExchange {
   std::string oldShapes() const;  // the kind that the old column takes alone; empty for any
   bool hasNoRow(const std::string& condition) const;  // the new table
   bool mayDrop(std::size_t field) const;
+  bool mustTakeNulls(const Pair& pair) const;
   bool isChanged() const;
   bool keepsRows() const;  // those that are the same in the new data
   bool needsRoom() const;  // its fields change before rows are added
@@ -74,6 +76,7 @@ class RowExchange {
   void removeRows();
   void changeFields();
   void addRows();
+  bool dropOwnRules();
   void requireAllRows() const;
   void raiseSequence() const;
   struct Lacking {

@@ -13,7 +13,8 @@ SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid,
     ELSE format('the view ''%s''', v.oid::regclass) END, i.indexrelid IS NOT NULL,
     coalesce(k.contype = 'p', i.indisprimary, d.refobjsubid = ANY (p.conkey) AND (d.classid = 'pg_attrdef'::regclass OR
       d.deptype = 'a' AND EXISTS (SELECT FROM pg_class WHERE oid = d.objid AND relkind = 'S')
-      AND (SELECT count(*) FROM pg_depend WHERE refclassid = c.tableoid AND refobjid = d.objid AND deptype = 'n') = 1), false)
+      AND (SELECT count(*) FROM pg_depend WHERE refclassid = c.tableoid AND refobjid = d.objid AND deptype = 'n') = 1), false),
+    i.indexrelid IS NOT NULL AND strpos(i.indexrelid::regclass::text, '~') > 1
   FROM pg_class c JOIN pg_type t ON t.oid = c.reltype
   CROSS JOIN LATERAL (VALUES (c.tableoid, c.oid), (t.tableoid, t.oid), (t.tableoid, t.typarray)) AS own (list, id)
   JOIN pg_depend d ON d.refclassid = own.list AND d.refobjid = own.id
@@ -36,7 +37,8 @@ SELECT d.refobjsubid, CASE WHEN v.oid IS NULL THEN pg_describe_object(d.classid,
   const std::int32_t shape = table.info.shape;
   const int shapes = shape < 0 ? 0 : table.columns[static_cast<std::size_t>(shape)].number;
   for (const AnswerRow row : connection.ask(ties, {table.name.id, made.name.id, key, std::to_string(shapes)}))
-    ties_.push_back({static_cast<int>(row.integer(0)), row.text(1), row.truth(2), row.truth(3)});
+    ties_.push_back(
+        {static_cast<int>(row.integer(0)), row.text(1), row.truth(2), row.truth(3), row.truth(4)});
 
   constexpr const char* more = R"(
 SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.relreplident <> 'd'
@@ -55,9 +57,10 @@ SELECT c.relowner <> n.relowner OR c.relpersistence <> n.relpersistence OR c.rel
   goesAsAWhole_ = found[0].truth(2);
 }
 
-const std::wstring* TableTies::toColumn(int column) const {
-  const auto tie =
-      std::ranges::find_if(ties_, [&](const Tie& each) { return each.column == column || each.column == 0; });
+const std::wstring* TableTies::toColumn(int column, bool isAlsoOurs) const {
+  const auto tie = std::ranges::find_if(ties_, [&](const Tie& each) {
+    return (each.column == column || each.column == 0) && (isAlsoOurs || !each.isOurs);
+  });
   return tie == ties_.end() ? nullptr : &tie->name;
 }
 

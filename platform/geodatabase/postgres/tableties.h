@@ -15,6 +15,8 @@ class TableTies {
   TableTies(Connection& connection, const ServerSchema& table, const ServerSchema& made, int key);
 
   bool areNone() const { return ties_.empty() && !hasMore_ && !hasTriggers_; }
+  // Nothing but indexes that copies have brought along.
+  bool areOursAlone() const { return std::ranges::all_of(ties_, &Tie::isOurs) && !hasMore_ && !hasTriggers_; }
   // Nothing but that its rows are told apart by a key.
   bool areOfKeyAlone() const { return std::ranges::all_of(ties_, &Tie::isKey) && !hasMore_ && !hasTriggers_; }
   // Rows may become others on their way into the table.
@@ -23,7 +25,7 @@ class TableTies {
   // And rules ask once more which rows are new, when these are there already.
   bool goesAsAWhole() const { return goesAsAWhole_; }
   // Something, in words, that would go with the column, or needs its type as it is; null for nothing.
-  const std::wstring* toColumn(int column) const;
+  const std::wstring* toColumn(int column, bool isAlsoOurs = true) const;
   const std::wstring* toTypeOf(int column) const;
 
  private:
@@ -32,6 +34,7 @@ class TableTies {
     std::wstring name;
     bool isIndex = false;  // made anew by itself when a type changes
     bool isKey = false;    // the primary key, its index, and the sequence that fills it alone
+    bool isOurs = false;   // an index with a name of ours
   };
 
   std::vector<Tie> ties_;

@@ -389,6 +389,18 @@ TEST_F(OverwritingOnServer, NamesTheFieldsThatAreGone) {
   EXPECT_EQ(ask("SELECT count(*) FROM lots"), "3");
 }
 
+// Copies have the indexes and required fields of their sources. Nobody else needs them.
+TEST_F(OverwritingOnServer, TakesOtherDataThanAnEarlierCopyHad) {
+  makeTable("DROP TABLE lots");
+  overwrite({});
+  ASSERT_EQ(
+      ask("ALTER TABLE lots ADD code text NOT NULL DEFAULT 'x'; ALTER TABLE lots ALTER code DROP DEFAULT, ALTER pop "
+          "SET NOT NULL; CREATE INDEX \"lots~code\" ON lots (code); CREATE UNIQUE INDEX \"lots~name\" ON lots (name)"),
+      "");
+  EXPECT_OK(answer([&] { overwrite({.names = {L"a", L"a", L"b"}, .people = {10, -1, 30}}); }));
+  EXPECT_EQ(ask("SELECT string_agg(concat(name, pop), ' ' ORDER BY name, pop) FROM lots"), "a10 a b30");
+}
+
 // A colleague has a transaction open.
 TEST_F(OverwritingOnServer, LeavesWritersTheTableWhileItWaits) {
   const std::pair<const char*, const char*> cases[] = {
