@@ -35,4 +35,9 @@ OpenTransactions::Level OpenTransactions::at(ThreadNumber thread, int depth) {
   return found == own->second.rend() ? nullptr : *found;
 }
 
+OpenTransactions::Edits& OpenTransactions::edits(ThreadNumber thread) {
+  const std::lock_guard lock(mutex_);
+  return edits_[thread];
+}
+
 }  // namespace qiro

@@ -33,9 +33,17 @@ class OpenTransactions {
   // The innermost down to this depth; null for none.
   Level at(ThreadNumber thread, int depth);
 
+  // The edit session of a thread is one of its transactions, and an operation one within that.
+  struct Edits {
+    Level session, operation;  // null as soon as one around them has ended
+    bool areKept = false;      // in the session
+  };
+  Edits& edits(ThreadNumber thread);
+
  private:
   std::mutex mutex_;  // threads share the workspace
   std::map<ThreadNumber, std::vector<Level>> levels_;
+  std::map<ThreadNumber, Edits> edits_;
 };
 
 }  // namespace qiro

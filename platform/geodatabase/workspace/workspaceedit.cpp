@@ -6,7 +6,8 @@
 
 namespace qiro {
 
-// In a file or in memory there is one transaction, whoever works in it; on a server one for each thread.
+// In a file or in memory there is one transaction, whoever works in it, and one edit session; on a server one for each
+// thread.
 ThreadNumber WorkspaceObject::transactingThread() const {
   return store_->server() ? workingThread() : ThreadNumber();
 }
@@ -45,8 +46,8 @@ void WorkspaceObject::endInnermost(bool keep) {
   keep ? store_->commit() : store_->rollback();
   for (const auto& transaction : ended) {
     transaction->changes->end(keep);
-    if (transaction == session_) session_ = nullptr;
-    if (transaction == operation_) operation_ = nullptr;
+    if (transaction == edits().session) edits().session = nullptr;
+    if (transaction == edits().operation) edits().operation = nullptr;
   }
   if (part_) part_->transactionEnded(keep);
 }
@@ -73,45 +74,45 @@ void WorkspaceObject::endOwned(OpenTransaction& owned, bool keep) {
 }
 
 HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
-  if (session_) return reportError(E_UNEXPECTED, L"The workspace is being edited already.");
+  if (edits().session) return reportError(E_UNEXPECTED, L"The workspace is being edited already.");
   return answer([&] {
-    session_ = begin();
-    hasEdits_ = false;
+    edits().session = begin();
+    edits().areKept = false;
   });
 }
 
 HRESULT WorkspaceObject::StopEditing(VARIANT_BOOL saveEdits) {
-  if (!session_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
-  if (operation_) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
+  if (!edits().session) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
+  if (edits().operation) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
   return answer([&] {
     if (saveEdits)
       commit();  // a failure leaves the session open, so that it can be tried again
     else
       rollback();
-    session_ = nullptr;
+    edits().session = nullptr;
   });
 }
 
 HRESULT WorkspaceObject::StartEditOperation() {
-  if (!session_) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
-  if (operation_) return reportError(E_UNEXPECTED, L"An edit operation is running already.");
-  return answer([&] { operation_ = begin(); });
+  if (!edits().session) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
+  if (edits().operation) return reportError(E_UNEXPECTED, L"An edit operation is running already.");
+  return answer([&] { edits().operation = begin(); });
 }
 
 HRESULT WorkspaceObject::StopEditOperation() {
-  if (!operation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
+  if (!edits().operation) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
     commit();
-    operation_ = nullptr;
-    hasEdits_ = true;
+    edits().operation = nullptr;
+    edits().areKept = true;
   });
 }
 
 HRESULT WorkspaceObject::AbortEditOperation() {
-  if (!operation_) return reportError(E_UNEXPECTED, L"No edit operation is running.");
+  if (!edits().operation) return reportError(E_UNEXPECTED, L"No edit operation is running.");
   return answer([&] {
     refuseOwned();  // the operation goes on
-    operation_ = nullptr;
+    edits().operation = nullptr;
     rollback();
   });
 }

@@ -162,13 +162,13 @@ class WorkspaceObject final
   // IWorkspaceEdit
   HRESULT StartEditing(VARIANT_BOOL withUndoRedo) override;
   HRESULT StopEditing(VARIANT_BOOL saveEdits) override;
-  HRESULT IsBeingEdited(VARIANT_BOOL* editing) override { return answerBool(session_ != nullptr, editing); }
-  HRESULT HasEdits(VARIANT_BOOL* has) override { return answerBool(session_ && hasEdits_, has); }
+  HRESULT IsBeingEdited(VARIANT_BOOL* editing) override { return answerBool(!!edits().session, editing); }
+  HRESULT HasEdits(VARIANT_BOOL* has) override { return answerBool(edits().session && edits().areKept, has); }
   HRESULT StartEditOperation() override;
   HRESULT StopEditOperation() override;
   HRESULT AbortEditOperation() override;
   HRESULT IsInEditOperation(VARIANT_BOOL* inOperation) override {
-    return answerBool(operation_ != nullptr, inOperation);
+    return answerBool(!!edits().operation, inOperation);
   }
 
   // IWorkspaceTransaction and its options
@@ -243,6 +243,7 @@ class WorkspaceObject final
   ComPtr<TableObject> listTable(const std::wstring& name, const ComPtr<TableObject>& table);
   void refuseOtherCase(const std::wstring& name);
   ThreadNumber transactingThread() const;
+  OpenTransactions::Edits& edits() { return transactions_.edits(transactingThread()); }
   std::shared_ptr<OpenTransaction> begin(bool isOwned = false);
   void commit();
   void rollback();
@@ -254,9 +255,7 @@ class WorkspaceObject final
   std::recursive_mutex opening_;                              // of tables: each exists once
   std::wstring otherPath_;                                    // a link that it was opened by, too
   std::map<std::wstring, TableObject*, std::less<>> tables_;  // by the names that the store gives them
-  OpenTransactions::Level session_, operation_;  // of who edits; null as soon as one around them has ended
-  bool hasEdits_ = false;
-  std::atomic<std::int32_t> autoCommit_ = 1000;  // threads share the workspace
+  std::atomic<std::int32_t> autoCommit_ = 1000;               // threads share the workspace
   OpenTransactions transactions_;
   std::unique_ptr<WorkspacePart> part_;
 };

@@ -118,5 +118,29 @@ TEST_F(Threads, WaitForTheEndOfATransactionAlone) {
   EXPECT_EQ(rows, 100);
 }
 
+class ThreadsOnServer : public GeodatabaseOnServer {};
+
+// A user edits while a tool of the application does.
+TEST_F(ThreadsOnServer, EditInSessionsOfTheirOwn) {
+  const auto table = createPoints(L"points", 0);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const auto beginWith = [&](int number) {
+    ComPtr<IRow> row;
+    EXPECT_OK(edit->StartEditing(VARIANT_TRUE));
+    EXPECT_OK(edit->StartEditOperation());
+    EXPECT_OK(table->CreateRow(row.out()));
+    EXPECT_OK(setValue(row.get(), L"NUM", Variant(number)));
+    EXPECT_OK(row->Store());
+  };
+  beginWith(1);
+  std::jthread([&] {
+    beginWith(2);
+    EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+  }).join();
+  EXPECT_EQ(ask("SELECT \"NUM\" FROM points"), "2");
+  EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(ask("SELECT \"NUM\" FROM points ORDER BY 1"), "1\n2");
+}
+
 }  // namespace
 }  // namespace qiro::test
