@@ -24,8 +24,17 @@
 namespace qiro {
 namespace {
 
-// "46 of 241 rows of 'lots' are selected."
-void tellOfSelection(IGPValue* value, IGPMessages* messages) {
+// Not by changing an input, and not as a layer.
+bool makesData(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters))
+    if (isOutput(parameter.get()) &&
+        told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeDerived)
+      return true;
+  return false;
+}
+
+// "46 of 241 rows of 'lots' are selected." Where none is, a new output lacks them all, and may replace a full one.
+void tellOfSelection(IGPValue* value, bool isForNewData, IGPMessages* messages) {
   std::int32_t selected = 0, all = 0;
   if (selectedRowsOf(value)) {
     const KeptError quiet;
@@ -34,8 +43,12 @@ void tellOfSelection(IGPValue* value, IGPMessages* messages) {
     if (FAILED(create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(value, table.out(), filter.out())) ||
         FAILED(table->RowCount(nullptr, &all)) || FAILED(table->RowCount(filter.get(), &selected)))
       return;
-    messages->AddMessage(
-        String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOf(value)));
+    const String words =
+        String::formatted(L"%d of %d rows of '%s' are selected.", selected, all, textOf(value));
+    if (isForNewData && selected == 0 && all > 0)
+      messages->AddWarning(words + L" ClearSelection_management ends the selection.");
+    else
+      messages->AddMessage(words);
     const std::wstring gone = toldOfReplaced(told(filter, &IFilterFIDSet::get_FIDSet).get());
     if (!gone.empty()) messages->AddWarning(String(gone));
     return;
@@ -68,22 +81,24 @@ void tellOfReplacedData(IGPValue* value, IGPMessages* messages) {
   }
 }
 
-void forEachInput(IArray* parameters, IGPMessages* messages, void (*tell)(IGPValue*, IGPMessages*)) {
+template <class Tell>
+void forEachInput(IArray* parameters, const Tell& tell) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
     if (!isInput(parameter.get())) continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
-    for (const ValuePart& part : membersOf(value.get())) tell(part.value.get(), messages);
+    for (const ValuePart& part : membersOf(value.get())) tell(part.value.get());
   }
 }
 
 }  // namespace
 
 void tellOfSelections(IArray* parameters, IGPMessages* messages) {
-  forEachInput(parameters, messages, tellOfSelection);
+  const bool isForNewData = makesData(parameters);
+  forEachInput(parameters, [&](IGPValue* value) { tellOfSelection(value, isForNewData, messages); });
 }
 void tellOfReplacedData(IArray* parameters, IGPMessages* messages) {
-  forEachInput(parameters, messages, tellOfReplacedData);
+  forEachInput(parameters, [&](IGPValue* value) { tellOfReplacedData(value, messages); });
 }
 
 }  // namespace qiro

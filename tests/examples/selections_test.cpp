@@ -70,6 +70,9 @@ TEST_F(Selections, HoldForTheirDataAlone) {
     Variant told;
     gp.call(L"GetMessages", {}, told);
     EXPECT_NE(told.text().view().find(L"0 of 5 rows"), std::wstring_view::npos) << narrow(told.text().view());
+    call(L"CopyFeatures_sample", {selected, L"in_memory/none"});  // an empty copy is made with a warning
+    gp.call(L"GetMessages", {Variant(1)}, told);
+    EXPECT_NE(told.text().view().find(L"ClearSelection"), std::wstring_view::npos) << narrow(place.words);
     // New rows take the place of those among which something was selected.
     call(L"SelectByLocation_sample", {lots, L"WITHIN_A_DISTANCE", near, Variant(2)});
     call(L"CopyFeatures_sample", {all, lots});
