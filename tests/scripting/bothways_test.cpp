@@ -458,6 +458,7 @@ TEST_F(BothWays, NamesAreMadeForTheWorkspace) {
     s.call(L"CreateUniqueName", {L"lines"});
     s.call(L"CreateUniqueName", {L"roads.shp", folder.path().wstring().c_str()});
     s.call(L"CreateUniqueName", {L"points", L"%workspace%"});
+    s.call(L"CreateUniqueName", {L"%workspace%/points"});
     s.call(L"TestSchemaLock", {L"%workspace%/points"});
     s.call(L"CreateScratchName");
     s.call(L"CreateScratchName", {L"tmp", L"_old.dbf", L"", folder.path().wstring().c_str()});
@@ -470,6 +471,7 @@ TEST_F(BothWays, NamesAreMadeForTheWorkspace) {
   EXPECT_HAS(told, "CreateUniqueName(8:points, ) = 8:DATA/city.gdb/points0\n");
   EXPECT_HAS(told, "CreateUniqueName(8:lines, ) = 8:DATA/city.gdb/lines\n");
   EXPECT_HAS(told, "CreateUniqueName(8:points, 8:%workspace%, ) = 8:DATA/city.gdb/points0\n");
+  EXPECT_HAS(told, "CreateUniqueName(8:%workspace%/points, ) = 8:DATA/city.gdb/points0\n");
   EXPECT_HAS(told, "TestSchemaLock(8:%workspace%/points, ) = 8:TRUE\n");
   EXPECT_HAS(told, "CreateScratchName() = 8:DATA/city.gdb/xx1\n");
   EXPECT_HAS(told, "= 8:DATA/tmp0_old.dbf\n");

@@ -63,8 +63,10 @@ HRESULT GpScriptBase::ParseFieldName(const wchar_t* name, VARIANT* workspace, BS
 HRESULT GpScriptBase::ParseTableName(const wchar_t* name, VARIANT* workspace, BSTR* parts) {
   return answerName<PipeOperation::parseTableName>(name, workspace, parts);
 }
+// What lies at "%scratchGDB%/roads" is to be looked up, too.
 HRESULT GpScriptBase::CreateUniqueName(const wchar_t* name, VARIANT* workspace, BSTR* path) {
-  return answerName<PipeOperation::createUniqueName>(name, workspace, path);
+  const String place = withVariables(name, m_environmentManager.get());
+  return answerName<PipeOperation::createUniqueName>(place, workspace, path);
 }
 
 HRESULT GpScriptBase::CreateScratchName(VARIANT* prefix, VARIANT* suffix, VARIANT* dataType,
