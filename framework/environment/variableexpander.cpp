@@ -6,6 +6,7 @@
 #include "platform/gp/datatype.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/parameter.h"
+#include "platform/gp/tables.h"
 #include "platform/text/bstring.h"
 #include "qiro/values/clonecompare.h"
 
@@ -93,6 +94,9 @@ class VariableExpander final : public Object<IInlineVariableExpander> {
     if (String(text.c_str()).Find(L'%') < 0) return S_OK;
     RETURN_IF_FAILED(Expand(text, variables, expanded.out()));
     if (expanded.IsEmpty() || text == expanded) return S_OK;
+    // What fills a variable may have blanks: each cell by itself.
+    if (query<IGPDataTable>(value) || query<IGPValueTable>(value))
+      return query<IGPValueExpression>(value)->ResolveValue(variables, resolved);
     if (const auto layer = sameLayerOf(value, text, expanded)) return layer.copyTo(resolved);
     RETURN_IF_FAILED(value->get_DataType(type.out()));
     return type ? type->CreateValue(expanded, resolved) : S_OK;

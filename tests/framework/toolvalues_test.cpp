@@ -632,6 +632,7 @@ TEST_F(ToolValues, MeanTheSameWhereverTheyStand) {
       {parameterOf(L"in", L"DETable", nullptr), variableOf(text(gdb() + L"/points")).get(),
        gdb() + L"/points"},
       {ofTable, L"%workspace%/x 7 flat", L"'" + blanks + L"/x' 7 B as a double"},
+      {parameterOf(L"in", L"GPDataTable", nullptr), L"%workspace%/x 7", L"'" + blanks + L"/x' 7"},
   };
   geoprocessor->SetEnvironment(L"workspace", Variant(blanks.c_str()));
   geoprocessor->SetEnvironment(L"scratchWorkspace", Variant(folder.file(L"scratch").c_str()));
