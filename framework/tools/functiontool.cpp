@@ -1,6 +1,7 @@
 #include "framework/tools/functiontool.h"
 
 #include <exception>
+#include <optional>
 
 #include "framework/tools/toolboxes.h"
 #include "framework/utilities/meantvalue.h"
@@ -16,6 +17,7 @@
 #include "platform/os/utf8.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/toolbase/gpfunctionbase.h"
+#include "qiro/toolbase/namingrun.h"
 #include "qiro/utilities/metadatafiles.h"
 
 namespace qiro {
@@ -237,7 +239,9 @@ HRESULT FunctionTool::Validate(IArray* parameters, VARIANT_BOOL updateValues,
                                IGPEnvironmentManager* environments, IGPMessages** messages) {
   return guarded([&] {
     const auto own = query<IGPFunction2>(function_);
-    const ModelVariables variables(parameters);
+    // In a run they are its own copies already, and keep what the function completes.
+    std::optional<ModelVariables> variables;
+    if (!NamingRun::isOn()) variables.emplace(parameters);
     const Descriptions question;
     const GivenValues given(parameters, updateValues ? GivenValues::Of::none : GivenValues::Of::all);
     RETURN_IF_FAILED(takeAsMeant(parameters, nullptr));

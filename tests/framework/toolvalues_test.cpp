@@ -645,13 +645,15 @@ TEST_F(ToolValues, MeanTheSameWhereverTheyStand) {
   }
 }
 
-// A model's variable stays what it is; that of an output leads to what was made.
+// A model's variable stays what it is, also where the tool completes its value for the run; that of an output leads to
+// what was made.
 TEST_F(ToolValues, AVariableIsNotChangedByARun) {
   test::copyData("shapefiles/russian", folder.path());
   const GPSwitchDir elsewhere(folder.path().wstring().c_str());
   const auto number = variableOf(test::valueOf(L"GPLong", L"7"));
   const auto place = variableOf(test::valueOf(L"DEFeatureClass", L"russian"));
   String path;
+  double given = 0;
   Given::parameters = [] {
     return test::arrayOf<IGPParameter>(
         {parameterOf(L"in", L"GPDouble", nullptr),
@@ -662,7 +664,9 @@ TEST_F(ToolValues, AVariableIsNotChangedByARun) {
     ComPtr<IGPValue> value;
     GPFunctionBase::UnpackGPValue(values, 1, value.out());
     path = test::textOf(value);
+    GPFunctionBase::GetDoubleValue(values, 0, &given);
   };
+  Given::update = [](IArray* all) { GPFunctionBase::SetDoubleValue(all, 0, 8); };
   const auto main = query<IGeoProcessorImpl>(geoprocessor);
   ComPtr<IGPTool> tool;
   ComPtr<IArray> parameters;
@@ -670,7 +674,10 @@ TEST_F(ToolValues, AVariableIsNotChangedByARun) {
   ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
   query<IGPParameterEdit>(elementAt<IGPParameter>(parameters.get(), 0))->putref_Value(number.get());
   query<IGPParameterEdit>(elementAt<IGPParameter>(parameters.get(), 1))->putref_Value(place.get());
-  ASSERT_OK(main->Execute(tool.get(), parameters.get(), nullptr, nullptr));
+  const HRESULT ran = main->Execute(tool.get(), parameters.get(), nullptr, nullptr);
+  Given::update = nullptr;
+  ASSERT_OK(ran);
+  EXPECT_EQ(given, 8);
   EXPECT_EQ(test::narrow(path.view()), test::narrow(gdb() + L"/russian"));
   ComPtr<IGPValue> held, kept;
   elementAt<IGPParameter>(parameters.get(), 0)->get_Value(held.out());
