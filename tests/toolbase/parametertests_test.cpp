@@ -214,7 +214,8 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
       {inCity(L"xx0"), L"", inCity(L"xx00")},
       {L"free", city, inCity(L"free")},
       {L"XX0", inCity(L"water"), inCity(L"water/XX00")},  // a geodatabase has each name once
-      {L"tmp0.shp", place, folder.file(L"tmp00.shp")}};
+      {L"tmp0.shp", place, folder.file(L"tmp00.shp")},
+      {L"city", place, folder.file(L"city0")}};  // "city.gdb" is there
   for (const auto& [base, where, expected] : unique) {
     ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));
     EXPECT_EQ(name, expected);

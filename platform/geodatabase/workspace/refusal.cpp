@@ -125,8 +125,10 @@ bool Place::isFree() const {
   const auto opened = workspace();
   if (!opened) lookedUp();  // the geodatabase may have gone out of reach meanwhile
   if (auto* const owner = ownerOfName(*this, opened.get()); owner && isTakenIn(*owner, name())) return false;
+  if (!isInFolder()) return true;
   FileSystemPath table(path());
-  if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
+  // Who makes a geodatabase of the name need not write its ending.
+  if (table.GetExtension(false).CompareNoCase(L"shp") != 0) return !at(path() + L".gdb", L"").lookedUp();
   table.SetExtension(L"dbf");
   return !at(table, L"").lookedUp();
 }
