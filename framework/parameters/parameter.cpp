@@ -1,8 +1,10 @@
 // The framework's parameter, model variable and schema, from the library's bases.
 #include "framework/parameters/givenoutputs.h"
+#include "platform/carto/layer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/gp/toolbox.h"
 #include "platform/gp/utilities.h"
 #include "platform/gp/valuetext.h"
@@ -113,13 +115,21 @@ class GPSchema final : public Object<GPSchemaBase> {
     ComPtr<IGPValue> held;
     ComPtr<IDataElement> source;
     BString path;
+    ComPtr<ILayer> layer;
+    ComPtr<IGPValue> shown;
     const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
-    output->get_Value(held.out());
+    GPFunctionBase::UnpackGPValue(output, held.out());
     const auto target = query<IDataElement>(held);
     if (!utilities || !target || FAILED(target->get_CatalogPath(path.out())) || path.IsEmpty()) return S_OK;
-    if (FAILED(utilities->DecodeDataElement(input, source.out())) || !source) return S_OK;
-    CloneTable(target.get(), source.get(), path);  // an output of another kind keeps its own description
-    return S_OK;
+    // The element of a layer file is the file.
+    if (textOf(input).EndsWithNoCase(L".lyr") && SUCCEEDED(utilities->DecodeLayer(input, layer.out())))
+      query<IGPLayerObjects>(utilities)->MakeValueOfLayer(layer.get(), shown.out());
+    if (FAILED(utilities->DecodeDataElement(shown ? shown.get() : input, source.out())) || !source)
+      return S_OK;
+    // An output of another kind keeps its own description. A variable has handed out a copy.
+    return CloneTable(target.get(), source.get(), path) == S_OK
+               ? GPFunctionBase::PackGPValue(held.get(), output)
+               : S_OK;
   }
 
   static ComPtr<IGPValue> firstDependency(IGPParameter* output, IArray* parameters) {

@@ -194,14 +194,23 @@ HRESULT FunctionTool::GetRenderer(IGPParameter* parameter, IUnknown** renderer) 
 
 namespace {
 
-// Outputs that nobody named are proposed, and described by what the inputs are.
+bool holdsValue(const ComPtr<IGPParameter3>& parameter) {
+  ComPtr<IGPValue> value;
+  GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
+  return isFilled(value.get());
+}
+
+// Outputs that nobody named are proposed, and described by what the inputs are. A step of a model has a variable there, which
+// may be empty; one of a derived output holds what an earlier run has made.
 HRESULT describeOutputs(IArray* parameters, IGPEnvironmentManager* environments, const wchar_t* tool) {
   for (const auto& output : elementsOf<IGPParameter3>(parameters)) {
     ComPtr<IGPSchema> schema;
-    VARIANT_BOOL altered = VARIANT_FALSE;
     if (!output || FAILED(output->get_Schema(schema.out())) || !schema) continue;
-    output->get_Altered(&altered);
-    if (!altered) RETURN_IF_FAILED(schema->UpdateSchema(output.get(), parameters, environments, tool));
+    const bool isDerived = told(output, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived;
+    const bool wasFilled = holdsValue(output);
+    if (wasFilled && !isDerived && told(output, &IGPParameter::get_Altered)) continue;
+    RETURN_IF_FAILED(schema->UpdateSchema(output.get(), parameters, environments, tool));
+    if (!wasFilled && holdsValue(output)) query<IGPParameterEdit>(output)->put_Altered(VARIANT_FALSE);
   }
   return S_OK;
 }

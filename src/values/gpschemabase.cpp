@@ -11,9 +11,10 @@ namespace {
 constexpr short kSaveVersions[] = {1, 1, 1, 1};
 constexpr short kNewest = 1;
 
-// Types of outputs that keep their own type when the input's lacks the same mark.
+// Types of outputs that keep their own type when the input's lacks the same mark: data does not become a layer.
 constexpr IID kTypeMarks[] = {"{C7D6C9E2-278E-4F86-A349-F80BAAC7A733}"_guid,
-                              "{5B5C7610-A953-11D5-9321-0080C71A3226}"_guid};
+                              "{5B5C7610-A953-11D5-9321-0080C71A3226}"_guid, IDETableType::iid,
+                              IDEGeoDatasetType::iid};
 
 bool offers(IUnknown* object, REFIID id) {
   ComPtr<IUnknown> answer;

@@ -926,7 +926,9 @@ TEST_F(ToolValues, FieldsAreTestedAsTheyAreInTheirTable) {
 
 // An output that looks like its input must not take its place.
 TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
-  createPoints(L"points", 1);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 1)).get());
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"shown.lyr").c_str()));
   const auto output = [](qiroGPParameterType need, const wchar_t* path, bool generate) {
     const auto parameter =
         parameterOf(L"out", L"DEFeatureClass", path ? test::valueOf(L"DEFeatureClass", path) : nullptr, need,
@@ -954,19 +956,38 @@ TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
     ComPtr<IGPParameter> output;
     std::wstring path;
     bool described;
+    std::wstring input = L"points";
   } cases[] = {
       {output(qiroGPParameterTypeOptional, nullptr, false), L"", false},
       {output(qiroGPParameterTypeOptional, (gdb() + L"/copy").c_str(), false), gdb() + L"/copy", true},
       {output(qiroGPParameterTypeRequired, nullptr, true), gdb() + L"/points_Given", true},
       {output(qiroGPParameterTypeDerived, nullptr, false), points, true},
+      {output(qiroGPParameterTypeRequired, nullptr, true), gdb() + L"/shown_Given", true,
+       folder.file(L"shown.lyr")},
   };
   for (const auto& c : cases) {
     Given::parameters = [&] {
       return test::arrayOf<IGPParameter>({parameterOf(L"in", L"GPFeatureLayer", nullptr), cloneOf(c.output)});
     };
-    EXPECT_EQ(run({Variant(L"points")}), "");
+    EXPECT_EQ(run({Variant(c.input.c_str())}), "");
     EXPECT_EQ(test::narrow(path.view()), test::narrow(c.path));
-    EXPECT_EQ(fields > 0, c.described);
+    EXPECT_EQ(fields > 0, c.described) << test::narrow(c.path);
+  }
+  // In a step of a model a variable stands there, which may be empty, or know what an earlier run has made.
+  ComPtr<IGPTool> tool;
+  ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Given_test", tool.out()));
+  for (const auto& [given, expected] :
+       {std::pair(output(qiroGPParameterTypeRequired, nullptr, true), gdb() + L"/points_Given"),
+        {output(qiroGPParameterTypeDerived, (gdb() + L"/older").c_str(), false), points}}) {
+    const auto variable = create<IGPVariable>(CLSID_GPVariable);
+    const auto step = query<IGPParameterEdit>(given);
+    variable->putref_Value(told(given, &IGPParameter::get_Value).get());
+    step->putref_Value(query<IGPValue>(variable).get()), step->put_Altered(VARIANT_TRUE);
+    const auto input =
+        parameterOf(L"in", L"GPFeatureLayer", test::valueOf(L"GPFeatureLayer", points.c_str()));
+    ASSERT_OK(tool->Validate(test::arrayOf<IGPParameter>({input, given}).get(), VARIANT_TRUE,
+                             test::environments().get(), messages.out()));
+    EXPECT_EQ(test::narrow(test::textOf(query<IGPValue>(variable)).view()), test::narrow(expected));
   }
 }
 
