@@ -16,6 +16,15 @@ ComPtr<IGPFieldInfo> fieldsOf(const ComPtr<IUnknown>& layer) {
   return told(layer, &IFieldInfoHolder::get_FieldInfo);
 }
 
+// Null for what is no table view.
+ComPtr<IGPFieldInfo> fieldsOfView(IGPValue* value) {
+  const auto view = query<IGPTableView>(value);
+  if (!view) return nullptr;
+  auto info = layerObjectOf(value) ? nullptr : fieldsOf(layerMeantBy<IUnknown>(value));
+  if (!info) view->get_FieldInfo(info.out());
+  return info ? info : outputs::fieldsInFile(value);
+}
+
 }  // namespace
 
 HRESULT GPFunctionBase::DecodeFeatureLayer(IGPValue* value, IGPUtilities* utilities,
@@ -54,6 +63,8 @@ HRESULT GPFunctionBase::DecodeFeatureLayerWithMapping(IGPValue* value, IGPUtilit
     info = fieldsOf(known);
   else if (layer)
     layer->get_FieldInfo(info.out());
+  else if (!inner)
+    info = fieldsOfView(plain.get());  // the table may have features
   if (!info && !known && !inner) info = outputs::fieldsInFile(plain.get());
   if (info) *fieldInfo = info.detach();
   return decoded;
@@ -64,14 +75,9 @@ HRESULT GPFunctionBase::DecodeTableViewWithMapping(IGPValue* value, IGPUtilities
   const HRESULT decoded = DecodeTableView(value, utilities, table, filter);
   RETURN_IF_FAILED(decoded);
   ComPtr<IGPValue> plain;
+  if (!fieldInfo) return decoded;
   UnpackGPValue(value, plain.out());
-  const auto view = query<IGPTableView>(plain);
-  if (!view || !fieldInfo) return decoded;
-  const bool isOwn = layerObjectOf(plain.get()) != nullptr;
-  auto info = isOwn ? nullptr : fieldsOf(layerMeantBy<IUnknown>(plain.get()));
-  if (!info) view->get_FieldInfo(info.out());
-  if (!info) info = outputs::fieldsInFile(plain.get());
-  if (info) *fieldInfo = info.detach();
+  if (auto info = fieldsOfView(plain.get())) *fieldInfo = info.detach();
   return decoded;
 }
 

@@ -782,6 +782,27 @@ TEST_F(Selections, InLayerFilesHideTheirFields) {
   EXPECT_GE(index, 0);
 }
 
+// The table has shapes: it could be taken for a layer, which hides nothing.
+TEST_F(Selections, InTableViewsOfFeaturesHideTheirFields) {
+  openWorkspace();
+  const auto view = create<IStandaloneTable>(CLSID_StandaloneTable);
+  const auto info = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+  info->AddField(L"NAME", L"", VARIANT_FALSE, 0);
+  ASSERT_OK(view->putref_Table(createPoints(L"lots", 2).get()));
+  ASSERT_OK(view->put_Name(L"lots to read"));
+  ASSERT_OK(query<IFieldInfoHolder>(view)->putref_FieldInfo(info.get()));
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  utilities->AddTable(view.get());
+  call(L"CopyRows_sample", {L"lots to read", path(L"copy").c_str()});
+  for (const Variant& rows : {Variant(L"lots to read"), Variant(path(L"copy").c_str())}) {
+    Variant row, value;
+    ASSERT_OK(LateBound(call(L"SearchCursor", {rows})).call(L"Next", {}, row));
+    EXPECT_OK(LateBound(row).call(L"GetValue", {L"NUM"}, value));
+    EXPECT_TRUE(FAILED(LateBound(row).call(L"GetValue", {L"NAME"}, value)));
+  }
+  utilities->RemoveLayer(L"lots to read");
+}
+
 // A file may also hold a group.
 TEST_F(Selections, AreMadeInLayersOfFeaturesAlone) {
   openWorkspace();

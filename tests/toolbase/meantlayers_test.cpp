@@ -84,6 +84,13 @@ class MeantLayers : public Geodatabase {
 };
 
 TEST_F(MeantLayers, AreThoseOfTheirValues) {
+  const auto fieldsOfFeatures = [&](IGPValue* value) {
+    ComPtr<IFeatureClass> found;
+    ComPtr<IGPFieldInfo> fields;
+    EXPECT_OK(GPFunctionBase::DecodeFeatureLayerWithMapping(value, utilities.get(), found.out(), nullptr,
+                                                            fields.out()));
+    return shownName(fields);
+  };
   const struct {
     const char* who;
     bool takesViews;
@@ -96,14 +103,8 @@ TEST_F(MeantLayers, AreThoseOfTheirValues) {
          EXPECT_OK(DecodeFeatureLayer2(utilities.get(), value, found.out(), element.out()));
          return nameOf(found.get());
        }},
-      {"the fields of features", false,
-       [&](IGPValue* value) {
-         ComPtr<IFeatureClass> found;
-         ComPtr<IGPFieldInfo> fields;
-         EXPECT_OK(GPFunctionBase::DecodeFeatureLayerWithMapping(value, utilities.get(), found.out(), nullptr,
-                                                                 fields.out()));
-         return shownName(fields);
-       }},
+      {"the fields of features", false, fieldsOfFeatures},
+      {"the fields of features in a table view", true, fieldsOfFeatures},
       {"the fields of tables", true,
        [&](IGPValue* value) {
          ComPtr<ITable> table;

@@ -159,7 +159,6 @@ class Opening {
     IQueryFilter** const chosen = kind_.purpose == RowPurpose::insert ? nullptr : filter_.out();
     if (SUCCEEDED(utilities_->DecodeFeatureLayer(value, features_.out(), chosen)) && features_) {
       table_ = query<ITable>(features_);
-      if (const auto layer = query<IGPFeatureLayer>(value)) layer->get_FieldInfo(kind_.fieldInfo.out());
       features_->get_ShapeType(&kind_.geometryType);
       RETURN_IF_FAILED(FeatureClassHasZM(features_.get(), &kind_.hasZ, &kind_.hasM));
       kind_.defaultZ = VertexAttributes(features_.get(), environments).mayLackZ()
@@ -170,8 +169,9 @@ class Opening {
     } else {
       RETURN_IF_FAILED(utilities_->DecodeTableView(value, table_.out(), chosen));
       takeErrorText();  // that it has no features
-      if (const auto view = query<IGPTableView>(value)) view->get_FieldInfo(kind_.fieldInfo.out());
     }
+    // A table view may show features, and a layer is one, too.
+    if (const auto view = query<IGPTableView>(value)) view->get_FieldInfo(kind_.fieldInfo.out());
     if (query_.reference) kind_.reference = query_.reference;
     if (!table_) return E_FAIL;
     if (kind_.purpose != RowPurpose::search) {
