@@ -197,9 +197,16 @@ bool RowExchange::holdsShapes() const {
     return false;
   if (!old_.isDeclared || old_.isGeography) return true;
   if (old.hasDimensions && made.hasDimensions && ((made.z && !old.z) || (made.m && !old.m))) return false;
+  if (mustRaiseShapes() && made.hasDimensions && ties_->areOursAlone()) return false;
   const std::string kind = oldShapes();
   if (kind.empty() || kind == shapeNames[made.kind]) return true;
   return hasNoRow(made_.postgis + "ST_GeometryType(" + shapeFor() + ") <> 'ST_" + kind + "'");
+}
+
+// A column that is declared for heights or measures takes no shape without, and 0 is none of its own.
+bool RowExchange::mustRaiseShapes() const {
+  const ShapeForm &old = old_.shapeForm, &made = made_.shapeForm;
+  return old.hasDimensions && ((old.z && !made.z) || (old.m && !made.m));
 }
 
 // Those that may be curves are told by the declared type alone: "geometry(MultiSurfaceZ,25832)".
@@ -225,8 +232,7 @@ std::string RowExchange::shapeFor() const {
   const auto with = [&](const std::string& function, const std::string& more = "") {
     shape = postgis + function + "(" + shape + more + ")";
   };
-  if (old.hasDimensions && ((old.z && !made.z) || (old.m && !made.m)))
-    with(old.z && old.m ? "ST_Force4D" : old.z ? "ST_Force3DZ" : "ST_Force3DM");
+  if (mustRaiseShapes()) with(old.z && old.m ? "ST_Force4D" : old.z ? "ST_Force3DZ" : "ST_Force3DM");
   if (old.reference > 0 && made.reference == 0) with("ST_SetSRID", ", " + std::to_string(old.reference));
   const std::string kind = oldShapes();
   if (kind.empty() || kind == shapeNames[made.kind]) return shape;
@@ -381,9 +387,30 @@ std::wstring RowExchange::toldOfRounded() const {
   return told;
 }
 
+std::wstring RowExchange::toldOfRaised() const {
+  const auto shape =
+      std::ranges::find(pairs_, Form::shape, [&](const Pair& pair) { return this->old(pair).form; });
+  if (shape == pairs_.end() || shape->isChanged || !mustRaiseShapes()) return {};
+  const std::string flags = made_.postgis + "ST_Zmflag(made." + made(*shape).name + ")";
+  const Answer found =
+      connection_.ask("SELECT count(*) FILTER (WHERE " + flags + " < 2), count(*) FILTER (WHERE " + flags +
+                      " % 2 = 0) FROM " + made_.name.quoted() + " AS made");
+  std::wstring told;
+  const auto tell = [&](bool isWanted, int column, const wchar_t* what) {
+    const std::int64_t count = found[0].integer(column);
+    if (!isWanted || count == 0) return;
+    told += (told.empty() ? L"" : L", ") + std::to_wstring(count) +
+            (count == 1 ? L" value of '" : L" values of '") + old_.info.fields[shape->old].name +
+            (count == 1 ? L"' was without " : L"' were without ") + what + L" values, and given 0";
+  };
+  tell(old_.shapeForm.z, 0, L"Z");
+  tell(old_.shapeForm.m, 1, L"M");
+  return told;
+}
+
 void RowExchange::run() {
   refuseChanges();
-  const std::wstring told[] = {toldOfLost(), toldOfDropped(), toldOfRounded()};
+  const std::wstring told[] = {toldOfLost(), toldOfDropped(), toldOfRounded(), toldOfRaised()};
   removeRows();
   const bool areChangedFirst = needsRoom();
   if (areChangedFirst) changeFields();

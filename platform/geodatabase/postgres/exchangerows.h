@@ -54,6 +54,7 @@ class RowExchange {
   bool isKey(const Pair& pair) const;
   bool holds(const Pair& pair) const;
   bool holdsShapes() const;
+  bool mustRaiseShapes() const;
   std::string oldShapes() const;  // the kind that the old column takes alone; empty for any
   bool hasNoRow(const std::string& condition) const;  // the new table
   bool mayDrop(std::size_t field) const;
@@ -87,6 +88,7 @@ class RowExchange {
   std::wstring toldOfLost() const;
   std::wstring toldOfDropped() const;
   std::wstring toldOfRounded() const;
+  std::wstring toldOfRaised() const;
 
   [[noreturn]] void refuseKept(const std::wstring& what, char event) const;
 

@@ -401,6 +401,28 @@ TEST_F(OverwritingOnServer, TakesOtherDataThanAnEarlierCopyHad) {
   EXPECT_EQ(ask("SELECT string_agg(concat(name, pop), ' ' ORDER BY name, pop) FROM lots"), "a10 a b30");
 }
 
+// Shapes without heights get some only where others need the column as it is.
+TEST_F(OverwritingOnServer, InventsNoHeightsWithoutAWord) {
+  static std::vector<std::string> told;
+  told.clear();
+  makeTable("DROP TABLE lots");
+  overwrite({});
+  Losses::tellThrough([](const std::wstring& sentence) { told.push_back(narrow(sentence)); });
+  for (const char* const tie : {"", "; CREATE VIEW plan.shapes AS SELECT \"Shape\" FROM lots"}) {
+    ASSERT_EQ(ask("ALTER TABLE lots ALTER \"Shape\" TYPE geometry(MultiPolygonZ, 25832) USING "
+                  "ST_Force3D(\"Shape\")" +
+                  std::string(tie)),
+              "");
+    EXPECT_OK(answer([&] { overwrite({.key = L"number"}); }));
+    EXPECT_EQ(ask("SELECT count(*), max(ST_Zmflag(\"Shape\")) FROM lots"), *tie ? "3|2" : "3|0");
+    EXPECT_EQ(told.size(), *tie ? 1U : 0U);
+  }
+  Losses::tellThrough(nullptr);
+  ASSERT_FALSE(told.empty());
+  EXPECT_NE(told[0].find("3 values of 'Shape' were without Z values, and given 0"), std::string::npos)
+      << told[0];
+}
+
 // A colleague has a transaction open.
 TEST_F(OverwritingOnServer, LeavesWritersTheTableWhileItWaits) {
   const std::pair<const char*, const char*> cases[] = {
