@@ -184,11 +184,22 @@ bool RowExchange::holds(const Pair& pair) const {
     return hasNoRow("made." + made.name + " <> trunc(made." + made.name + ")");
   if (old.form == Form::boolean && made.form == Form::int2)
     return hasNoRow("made." + made.name + " NOT IN (0, 1)");
+  if (old.form == Form::float8 && made.form == Form::int8 && !ties_->toTypeOf(old.number))
+    return hasNoRow("made." + made.name + " NOT BETWEEN -9007199254740992 AND 9007199254740992");
   // Where somebody needs the type it is enough that the values have room.
   if (isNumber(old.form))
     return holdsNumbers(old.form, made.form) || (isNumber(made.form) && ties_->toTypeOf(old.number) &&
                                                  hasNoRow(isBeyond(old.form, "made." + made.name)));
-  return isStillTrue(type, newType) || isStillTrue(newType, type) || (isText(type) && isText(newType));
+  if (isText(type) && isText(newType)) return hasRoomForTexts(pair);
+  return isStillTrue(type, newType) || isStillTrue(newType, type);
+}
+
+// What others have limited stays so, and refuses longer ones.
+bool RowExchange::hasRoomForTexts(const Pair& pair) const {
+  const std::int32_t length = old_.info.fields[pair.old].length,
+                     newLength = made_.info.fields[pair.made].length;
+  return length <= 0 || (newLength > 0 && newLength <= length) || !ties_->areOursAlone() ||
+         hasNoRow("length(made." + made(pair).name + "::text) > " + std::to_string(length));
 }
 
 bool RowExchange::holdsShapes() const {

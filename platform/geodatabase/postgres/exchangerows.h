@@ -53,6 +53,7 @@ class RowExchange {
   bool hasTypeOfItsOwn(const Pair& pair) const;
   bool isKey(const Pair& pair) const;
   bool holds(const Pair& pair) const;
+  bool hasRoomForTexts(const Pair& pair) const;
   bool holdsShapes() const;
   bool mustRaiseShapes() const;
   std::string oldShapes() const;  // the kind that the old column takes alone; empty for any

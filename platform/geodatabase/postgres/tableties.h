@@ -17,8 +17,11 @@ class TableTies {
   bool areNone() const { return ties_.empty() && !hasMore_ && !hasTriggers_; }
   // Nothing but indexes that copies have brought along.
   bool areOursAlone() const { return std::ranges::all_of(ties_, &Tie::isOurs) && !hasMore_ && !hasTriggers_; }
-  // Nothing but that its rows are told apart by a key.
-  bool areOfKeyAlone() const { return std::ranges::all_of(ties_, &Tie::isKey) && !hasMore_ && !hasTriggers_; }
+  // Nothing but that its rows are told apart by a key, beside indexes that copies have brought along.
+  bool areOfKeyAlone() const {
+    return std::ranges::all_of(ties_, [](const Tie& each) { return each.isKey || each.isOurs; }) &&
+           !hasMore_ && !hasTriggers_;
+  }
   // Rows may become others on their way into the table.
   bool hasTriggers() const { return hasTriggers_; }
   // No row can stay while others are exchanged: it may lead to one of them, and would change or go with it.

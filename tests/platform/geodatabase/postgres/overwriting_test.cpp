@@ -3,6 +3,7 @@
 
 #include "platform/com/losses.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/store/sharedtables.h"
@@ -395,10 +396,29 @@ TEST_F(OverwritingOnServer, TakesOtherDataThanAnEarlierCopyHad) {
   overwrite({});
   ASSERT_EQ(
       ask("ALTER TABLE lots ADD code text NOT NULL DEFAULT 'x'; ALTER TABLE lots ALTER code DROP DEFAULT, ALTER pop "
-          "SET NOT NULL; CREATE INDEX \"lots~code\" ON lots (code); CREATE UNIQUE INDEX \"lots~name\" ON lots (name)"),
+          "SET NOT NULL, ALTER name TYPE varchar(1); CREATE INDEX \"lots~code\" ON lots (code); CREATE UNIQUE INDEX \"lots~name\" ON lots (name)"),
       "");
-  EXPECT_OK(answer([&] { overwrite({.names = {L"a", L"a", L"b"}, .people = {10, -1, 30}}); }));
-  EXPECT_EQ(ask("SELECT string_agg(concat(name, pop), ' ' ORDER BY name, pop) FROM lots"), "a10 a b30");
+  EXPECT_OK(answer([&] { overwrite({.names = {L"a", L"a", L"bb"}, .people = {10, -1, 30}}); }));
+  EXPECT_EQ(ask("SELECT string_agg(concat(name, pop), ' ' ORDER BY name, pop) FROM lots"), "a10 a bb30");
+
+  makeTable("DROP TABLE lots");
+  overwrite({.key = L"id"});
+  ASSERT_EQ(ask("CREATE UNIQUE INDEX \"lots~name\" ON lots (name)"), "");
+  EXPECT_OK(answer([&] { overwrite({.names = {L"a", L"a", L"b"}, .ids = {5, 5, 7}}); }));
+  EXPECT_EQ(ask("SELECT string_agg(name || id, ' ' ORDER BY name) FROM lots"), "a5 a5 b7");
+
+  ASSERT_EQ(ask("ALTER TABLE lots ALTER pop TYPE float8"), "");
+  NewData data(lots(), DataKind::table, true);
+  ComPtr<ITable> made;
+  ComPtr<IRow> row;
+  const auto fields = makeFields({makeField(L"number", qiroFieldTypeOID), largeNumberField(L"pop")});
+  ASSERT_OK(query<IFeatureWorkspace>(data.draft().workspace())
+                ->CreateTable(data.draft().name(), fields.get(), nullptr, nullptr, L"", made.out()));
+  ASSERT_OK(made->CreateRow(row.out()));
+  ASSERT_OK(setValue(row.get(), L"pop", Variant(L"9007199254740993")));
+  ASSERT_OK(row->Store());
+  data.keep();
+  EXPECT_EQ(ask("SELECT pop FROM lots"), "9007199254740993");
 }
 
 // Shapes without heights get some only where others need the column as it is.
