@@ -120,6 +120,11 @@ bool isWithoutZ(IGeometry* geometry) {
   return shape && (!shape->hasZ || std::ranges::all_of(shape->z, isMissingZ));
 }
 
+bool lacksSomeZ(IGeometry* geometry) {
+  const Shape* const shape = shapeOf(geometry);
+  return shape && shape->hasZ && std::ranges::any_of(shape->z, isMissingZ);
+}
+
 void SetPointNaNZsToDefault(IPoint* point, double z) {
   double own = 0;
   if (point && SUCCEEDED(point->get_Z(&own)) && isMissingZ(own)) point->put_Z(z);

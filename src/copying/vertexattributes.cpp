@@ -42,6 +42,9 @@ HRESULT VertexAttributes::SetVertexAttributes(IGeometry* geometry) const {
   if (isFlat && !isZGiven_)
     Losses::count(L"Shape", zValue_ == 0 ? L"without Z values, and given 0"
                                          : L"without Z values, and given the least that fits");
+  else if (!isZGiven_ && lacksSomeZ(geometry))
+    Losses::count(L"Shape", zValue_ == 0 ? L"without some Z values, and given 0 there"
+                                         : L"without some Z values, and given the least that fits there");
   SetNaNZsToDefault(geometry, zValue_);
   return S_OK;
 }

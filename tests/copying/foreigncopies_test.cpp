@@ -277,6 +277,20 @@ TEST_F(ForeignCopies, HaveHeightsWhereTheirSourceHasThem) {
   expectTold({"1 value of 'Shape' was without Z values, and given 0: in row 1"});
 }
 
+// Of a line with two vertices the second one has none.
+TEST_F(ForeignCopies, TellWhichHeightsAreMissingInBetween) {
+  const std::string one = "000000000000F03F", none = "000000000000F87F";
+  runElsewhere(
+      "CREATE TABLE ways (id INTEGER PRIMARY KEY, geom LINESTRING); "
+      "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id) "
+      "VALUES ('ways', 'features', 'ways', 4326); "
+      "INSERT INTO gpkg_geometry_columns VALUES ('ways', 'geom', 'LINESTRING', 4326, 1, 0); "
+      "INSERT INTO ways (geom) VALUES (X'47500001E610000001EA03000002000000" +
+      one + one + one + "0000000000000040" + one + none + "')");
+  ASSERT_OK(copy(L"ways", inCity(L"copy"))) << told();
+  expectTold({"1 value of 'Shape' was without some Z values, and given 0 there: in row 1"});
+}
+
 // Fields of 10 bytes, of the kinds N, D and M, which is a memo in another file.
 TEST_F(ForeignCopies, OfDbaseTablesTellWhatNobodyCanRead) {
   using namespace std::string_literals;

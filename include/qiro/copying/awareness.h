@@ -27,6 +27,7 @@ HRESULT StripAwareness(IGeometry* geometry, VARIANT_BOOL stripM, VARIANT_BOOL st
 double GetDefaultZ(IGPEnvironmentManager* environments, IFeatureClass* featureClass);
 bool isMissingZ(double z);
 bool isWithoutZ(IGeometry* geometry);  // none of its vertices has a height
+bool lacksSomeZ(IGeometry* geometry);
 // With a `z` that is no number, shapes without any height stay without, and gaps in others become 0.
 void SetNaNZsToDefault(IGeometry* geometry, double z);
 void SetPointNaNZsToDefault(IPoint* point, double z);
