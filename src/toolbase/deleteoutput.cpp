@@ -53,6 +53,14 @@ bool awaitTable(const Place& place) {
   return true;
 }
 
+// Of a table or raster in a folder whose files nobody can open.
+void removeDamaged(const Place& place) {
+  Replacement damaged;
+  damaged.beginAt(place);
+  if (ReplacingRun* const run = ReplacingRun::current()) return run->add(std::move(damaged));
+  check(damaged.keepNew());
+}
+
 // While a tool runs, tables and rasters step aside; everything else goes at once.
 HRESULT remove(IUnknown* dataset, IGPValue* output, IGPUtilities& utilities) {
   const auto found = query<IDataset>(dataset);
@@ -102,11 +110,14 @@ HRESULT GPFunctionBase::DeleteOutput(IDataElement* output, VARIANT_BOOL overwrit
       return beginDraft(place, overwrite != VARIANT_FALSE), S_OK;
     if (!old) return awaitTable(place) ? S_OK : DeleteOutput(output, overwrite, utilities, messages);
     ComPtr<IUnknown> dataset;
-    if (FAILED(old->Open(dataset.out()))) return rules.tell({Fault::otherKind, path.c_str()});
+    const bool isDamaged = FAILED(old->Open(dataset.out()));
+    if (isDamaged && !(place.isInFolder() && query<IDatasetName>(old)))
+      return rules.tell({Fault::otherKind, path.c_str()});
     if (goesWithItsRow(dataset.get())) return S_OK;
     RETURN_IF_FAILED(rules.testOld(dataset.get()));
     if (place.isInFolder()) addFileExtension(*output);
     const HRESULT removed = answer([&] {
+      if (isDamaged) return removeDamaged(place), S_OK;
       if (isInUse && query<ITable>(dataset)) return beginDraft(place, overwrite != VARIANT_FALSE), S_OK;
       return remove(dataset.get(), query<IGPValue>(output).get(), *utilities);
     });

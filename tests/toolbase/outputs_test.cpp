@@ -1,3 +1,4 @@
+#include <fstream>
 #include <thread>
 
 #include "platform/geodatabase/dataelement.h"
@@ -109,6 +110,25 @@ TEST_F(ToolOutputs, GoWhenTheToolFailsWhereNothingLay) {
     EXPECT_EQ(exists(L"roads"), result == S_OK);
     EXPECT_EQ(exists(L"theirs"), FAILED(result));
   }
+}
+
+// A report without a line counts as no table, and a tool would write it but once.
+TEST_F(ToolOutputs, ThatNobodyCanOpenGiveWayInFolders) {
+  const std::filesystem::path report = folder.path() / "report.txt";
+  const auto output = create<IDataElement>(CLSID_DEFile);
+  ASSERT_OK(output->put_CatalogPath(folder.file(L"report.txt").c_str()));
+  std::ofstream{report};
+  const auto remove = [&] {
+    EXPECT_OK(GPFunctionBase::DeleteOutput(output.get(), VARIANT_TRUE, utilities.get(), messages.get()));
+    EXPECT_FALSE(std::filesystem::exists(report));
+  };
+  {
+    ReplacedOutputs replaced;
+    remove();
+    replaced.finish(E_FAIL, messages.get());
+  }
+  EXPECT_TRUE(std::filesystem::exists(report));
+  remove();
 }
 
 // A full disk, or somebody who holds the data, is gone some time later.
