@@ -5,10 +5,12 @@
 
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataset.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/table.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/text/bstring.h"
 #include "platform/text/errortext.h"
+#include "platform/text/told.h"
 
 namespace qiro {
 namespace {
@@ -63,6 +65,21 @@ HRESULT proveUnused(IGPUtilities& utilities, IUnknown* dataset) {
   return lock->ChangeSchemaLock(qiroSharedSchemaLock);
 }
 
+// The new table has none, whatever its fields. A server's may keep its own.
+void tellOfRelationships(IUnknown* old, IGPMessages& messages) {
+  const KeptError quiet;
+  ComPtr<IEnumRelationshipClass> relationships;
+  const auto objects = isTableOfServer(old) ? nullptr : query<IObjectClass>(old);
+  if (!objects || FAILED(objects->get_RelationshipClasses(qiroRelRoleAny, relationships.out()))) return;
+  ComPtr<IRelationshipClass> each;
+  while (relationships && relationships->Next(each.out()) == S_OK) {
+    if (told(each, &IRelationshipClass::get_IsAttachmentRelationship)) continue;
+    messages.AddWarning(String::formatted(L"The relationship class '%s' goes with the old '%s'.",
+                                          told(query<IDataset>(each), &IDataset::get_Name),
+                                          told(query<IDataset>(old), &IDataset::get_Name)));
+  }
+}
+
 }  // namespace
 
 HRESULT OutputRules::tell(std::int32_t code, std::initializer_list<String> inserts) const {
@@ -97,7 +114,9 @@ HRESULT OutputRules::testOld(IUnknown* old) const {
   if (isInUse(old)) return tell(kMayNotBeDeleted, {path_});
   const HRESULT hr = proveUnused(utilities_, old);
   if (hr == kLockedByOthers) return tell(kNoExclusiveLock, {}), hr;
-  return FAILED(hr) ? tellThatItStays(hr) : hr;
+  if (FAILED(hr)) return tellThatItStays(hr);
+  if (messages_) tellOfRelationships(old, *messages_);
+  return hr;
 }
 
 HRESULT OutputRules::tellThatItStays(HRESULT why) const {

@@ -112,6 +112,22 @@ TEST_F(ToolOutputs, GoWhenTheToolFailsWhereNothingLay) {
   }
 }
 
+TEST_F(ToolOutputs, TellWhichRelationshipsTheyEnd) {
+  ComPtr<IRelationshipClass> made;
+  auto roads = createPoints(L"roads", 3);
+  ASSERT_OK(query<ITableAttachments>(roads)->AddAttachments());
+  ASSERT_OK(features->CreateRelationshipClass(L"signs_of_roads", query<IObjectClass>(roads).get(),
+                                              query<IObjectClass>(createPoints(L"signs", 3)).get(), L"", L"",
+                                              qiroRelCardinalityOneToMany, L"NUM", L"NUM", made.out()));
+  made.reset(), roads.reset();
+  ASSERT_OK(
+      GPFunctionBase::DeleteOutput(element(L"roads").get(), VARIANT_TRUE, utilities.get(), messages.get()));
+  std::int32_t told = 0;
+  messages->get_Count(&told);
+  EXPECT_EQ(told, 1);
+  EXPECT_GE(summaryOf(messages.get(), 0).Find(L"'signs_of_roads'"), 0);
+}
+
 // A report without a line counts as no table, and a tool would write it but once.
 TEST_F(ToolOutputs, ThatNobodyCanOpenGiveWayInFolders) {
   const std::filesystem::path report = folder.path() / "report.txt";
