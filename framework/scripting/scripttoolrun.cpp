@@ -52,15 +52,17 @@ bool isCancelled(ITrackCancel* cancel) {
 
 // Who declares data for a selection is told: his callers may delete what they get.
 void tellOfAllRows(IGPValue* layer, IGPDataType* type, IGPMessages* messages) {
-  std::int32_t selected = 0;
+  std::int32_t selected = 0, all = 0;
   ComPtr<ITable> table;
   ComPtr<IQueryFilter> rows;
   const auto ids = selectedRowsOf(layer);
   const KeptError quiet;  // the data may be gone
   if (!messages || !ids ||
       FAILED(create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(layer, table.out(), rows.out())) ||
-      FAILED(table->RowCount(rows.get(), &selected)) || (selected == 0 && !idsOf(ids.get()).list().empty()))
-    return;  // the script has deleted what it had selected
+      FAILED(table->RowCount(rows.get(), &selected)) || FAILED(table->RowCount(nullptr, &all)) ||
+      selected == all ||
+      (selected == 0 && !idsOf(ids.get()).list().empty()))  // the script has deleted what it had selected
+    return;
   messages->AddWarning(String::formatted(
       L"All rows of '%s' are handed on, not the %d that are selected: the output is declared as %s. A "
       L"GPFeatureLayer or GPTableView has the selected ones.",

@@ -166,6 +166,9 @@ tools = [{"name": "Away", "parameters": [
   {"name": "Selected", "parameters": [
     {"name": "own", "type": "DEWorkspace"},
     {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
+  {"name": "Every", "parameters": [
+    {"name": "own", "type": "DEWorkspace"},
+    {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
   {"name": "Short", "parameters": [
     {"name": "folder", "type": "DEFolder"},
     {"name": "cities", "type": "GPFeatureLayer", "direction": "Output", "need": "Derived"}]}]
@@ -176,6 +179,10 @@ List = Away
 def Selected():
     Away()
     tovask.SelectByLocation_sample("cities", "WITHIN", "countries")
+    tovask.SetParameterAsText(1, "cities")
+def Every():
+    Away()
+    tovask.SelectByLocation_sample("cities", "INTERSECT", "cities")
     tovask.SetParameterAsText(1, "cities")
 def Short():
     made = tovask.GetParameterAsText(0) + "/made"
@@ -189,6 +196,8 @@ def Short():
   EXPECT_EQ(run(L"List", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"Selected", {workspace}), own.string() + "/cities") << told;
   EXPECT_NE(told.find("All rows of 'cities' are handed on"), told.npos) << told;
+  EXPECT_EQ(run(L"Every", {workspace}), own.string() + "/cities") << told;
+  EXPECT_EQ(told.find("All rows"), told.npos) << "all are selected: " << told;
   // As the script says it: others name their next output so.
   EXPECT_EQ(run(L"Short", {folder.path().wstring().c_str()}), folder.path().string() + "/made") << told;
 }
