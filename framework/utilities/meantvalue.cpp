@@ -291,19 +291,22 @@ class Meaning {
     return found ? layerInFile(type, found) : value;
   }
   // Raster tools ask their inputs for extent and cells, of which the file of a layer says nothing, nor does a layer's
-  // value that only names it.
+  // value that only names it. Others go through the layers of a group.
   ComPtr<IGPValue> layerInFile(IGPDataType* type, const ComPtr<IGPValue>& file) const {
     const String path = textOf(file.get());
-    const bool isKnown = query<IGPLayer>(file) && (elementIn(file.get()) || selectedRowsOf(file.get()));
+    const bool isKnown = query<IGPLayer>(file) && (elementIn(file.get()) || selectedRowsOf(file.get()) ||
+                                                   told(file, &IGPCompositeLayer::get_Count));
     const bool takesAll = query<IGPGSXGeoDataType>(type) || query<IGPRasterDataType>(type);
+    const bool takesGroups = static_cast<bool>(query<IGPCompositeLayerType>(type));
     const KeptError quiet;
     ComPtr<ILayer> layer;
-    if (isKnown || (!takesAll && dataTypeName(type) != L"GPRasterLayer") || !path.EndsWithNoCase(L".lyr") ||
-        FAILED(openedLayerFile(fullCatalogPath(path, workspace_), layer)) ||
-        (!query<IRasterLayer>(layer) && !(takesAll && query<IFeatureLayer>(layer))))
+    if (isKnown || (!takesAll && !takesGroups && dataTypeName(type) != L"GPRasterLayer") ||
+        !path.EndsWithNoCase(L".lyr") || FAILED(openedLayerFile(fullCatalogPath(path, workspace_), layer)) ||
+        !(takesGroups ? query<IGroupLayer>(layer) != nullptr
+                      : query<IRasterLayer>(layer) || (takesAll && query<IFeatureLayer>(layer))))
       return file;
     const auto value = valueOfLayer(query<IUnknown>(layer).get());
-    if (!elementIn(value.get())) return file;
+    if (!takesGroups && !elementIn(value.get())) return file;
     query<IGPLayer>(value)->put_NameString(path);
     return withConditionOf(value, file.get());
   }

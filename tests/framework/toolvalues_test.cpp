@@ -98,7 +98,7 @@ class ToolValues : public test::Geodatabase {
 };
 
 // Of a file itself raster tools would learn neither extent nor system.
-TEST_F(ToolValues, AreTheLayersOfLayerFilesForRasterTools) {
+TEST_F(ToolValues, AreTheLayersOfLayerFilesForToolsThatAskThem) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 5)).get());
   ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"points.lyr").c_str()));
@@ -106,6 +106,9 @@ TEST_F(ToolValues, AreTheLayersOfLayerFilesForRasterTools) {
   test::run("gdal_create -q -outsize 4 3 -a_ullr 0 3 4 0 " + (folder.path() / "heights.tif").string());
   ASSERT_OK(heights->CreateFromFilePath(folder.file(L"heights.tif").c_str()));
   ASSERT_OK(saveLayerFile(query<ILayer>(heights).get(), folder.file(L"heights.lyr").c_str()));
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  ASSERT_OK(group->Add(query<ILayer>(layer).get()));
+  ASSERT_OK(saveLayerFile(query<ILayer>(group).get(), folder.file(L"group.lyr").c_str()));
   ComPtr<IEnvelope> extent;
   Given::work = [&](IArray* values, IGPEnvironmentManager*) {
     ComPtr<IGPValue> value;
@@ -116,7 +119,8 @@ TEST_F(ToolValues, AreTheLayersOfLayerFilesForRasterTools) {
   const std::pair<const wchar_t*, Variant> cases[] = {
       {L"GPGSXGeoData", points.c_str()},
       {L"GPGSXGeoData", test::valueOf(L"GPFeatureLayer", points.c_str()).get()},  // as models hand it on
-      {L"GPRasterLayer", folder.file(L"heights.lyr").c_str()}};
+      {L"GPRasterLayer", folder.file(L"heights.lyr").c_str()},
+      {L"GPGroupLayer", folder.file(L"group.lyr").c_str()}};  // around its layers
   for (const auto& [type, value] : cases) {
     extent.reset();
     EXPECT_EQ(run(parameterOf(L"in", type, nullptr), value), "");
