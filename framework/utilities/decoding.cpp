@@ -195,6 +195,12 @@ ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value) {
   return selectIn(query<IUnknown>(copy).get(), *table, ids.get()), copy;
 }
 
+// A value that no layer stands behind, as tools make them and models keep them, may hide fields or rename them.
+void showFieldsOf(IGPValue* value, IUnknown* layer) {
+  const auto info = told(value, &IGPTableView::get_FieldInfo);
+  if (info) check(query<IFieldInfoHolder>(layer)->putref_FieldInfo(cloneOf(info).get()));
+}
+
 HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
   if (!filter) return S_OK;
   *filter = nullptr;
@@ -341,6 +347,7 @@ HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** t
     check(
         query<ITableDefinition>(made)->put_DefinitionExpression(told(shown, &IQueryFilter::get_WhereClause)));
     selectIn(query<IUnknown>(made).get(), *rows, told(shown, &IFilterFIDSet::get_FIDSet).get());
+    showFieldsOf(value, query<IUnknown>(made).get());
     return made.copyTo(table);
   });
 }
@@ -377,8 +384,10 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   const String words = wordsOf(value);
   RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(words.IsEmpty() ? name : words));
   const auto result = query<ILayer>(made);
-  RETURN_IF_FAILED(
-      answer([&] { selectIn(query<IUnknown>(result).get(), *query<ITable>(features), decoded.ids.get()); }));
+  RETURN_IF_FAILED(answer([&] {
+    selectIn(query<IUnknown>(result).get(), *query<ITable>(features), decoded.ids.get());
+    showFieldsOf(value, query<IUnknown>(result).get());
+  }));
   RETURN_IF_FAILED(result->put_Name(name));
   return result.copyTo(layer);
 }

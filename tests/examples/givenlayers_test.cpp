@@ -8,10 +8,12 @@
 #include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/gp/fieldvalues.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/utilities.h"
+#include "platform/text/told.h"
 #include "qiro/support/latebound.h"
 #include "tests/support/environment.h"
 #include "tests/support/scriptedlayers.h"
@@ -148,9 +150,13 @@ TEST_F(GivenLayersOfScripts, AreMadeOfValuesWhoseLayerNoMapHas) {
     ASSERT_OK(stored->put_NameString(L"few"));
     ASSERT_OK(stored->putref_DETable(query<IDETable>(data).get()));
     ASSERT_OK(stored->put_WhereClause(L"NUM < 2"));
+    const auto shown = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+    ASSERT_OK(shown->AddField(L"NAME", L"NAME", VARIANT_FALSE, 0));
+    ASSERT_OK(stored->putref_FieldInfo(shown.get()));
     const auto found = GivenLayers::find(given.textFor(query<IGPValue>(stored)));
     ASSERT_TRUE(found);
     EXPECT_EQ(rowsOf(found.get()).where, L"NUM < 2");
+    EXPECT_TRUE(isEqualObject(told(found, &IFieldInfoHolder::get_FieldInfo).get(), shown.get()));
   }
 }
 
