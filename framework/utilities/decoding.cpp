@@ -186,13 +186,15 @@ void selectIn(IUnknown* layer, ITable& table, IFIDSet* ids) {
   };
   select(query<ILayerSelection>(layer)), select(query<ITableSelection>(layer));
 }
-ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value) {
+ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value, const String& where) {
   const auto object = query<IUnknown>(known);
+  const bool isNarrowed = !where.IsEmpty() && where != definitionOf(object.get());
   const auto ids = selectedRowsOf(value);
   const auto table = ids && !rowsOf(object.get()).ids ? query<ITable>(dataOf(object.get())) : nullptr;
-  if (!table) return known;
-  const auto copy = cloneOf(known);
-  return selectIn(query<IUnknown>(copy).get(), *table, ids.get()), copy;
+  const auto copy = table || isNarrowed ? cloneOf(known) : known;
+  if (isNarrowed) check(query<ILayerDefinition>(copy)->put_DefinitionExpression(where));
+  if (table) selectIn(query<IUnknown>(copy).get(), *table, ids.get());
+  return copy;
 }
 
 // A value that no layer stands behind, as tools make them and models keep them, may hide fields or rename them.
@@ -324,8 +326,9 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   const String name = textOf(plain.get());
   if (query<ILayer>(layerObjectOf(plain.get())))
     return answer([&] { return query<ILayer>(layerAsMeant(plain.get())).copyTo(layer); });
+  const String where = told(plain, &IGPFeatureLayer::get_WhereClause);
   if (const auto known = knownLayer(name, placeKnownTo(plain.get())))
-    return answer([&] { return withRowsOf(known, plain.get()).copyTo(layer); });
+    return answer([&] { return withRowsOf(known, plain.get(), where).copyTo(layer); });
   if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
   return MakeLayer(plain.get(), layer);
 }

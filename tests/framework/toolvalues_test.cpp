@@ -180,13 +180,19 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
       EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), value), "");
       EXPECT_EQ(rows, expected);
     }
-    ComPtr<ILayer> meant;
-    ComPtr<IGPValue> ofMeant;
-    EXPECT_OK(utilities->DecodeLayer(narrowed.get(), meant.out()));
-    EXPECT_OK(query<IGPUtilitiesMap>(utilities)->MakeValueFromLayer(meant.get(), ofMeant.out()));
-    EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), Variant(query<IUnknown>(ofMeant).get())),
-              "");
-    EXPECT_EQ(rows, 1);
+    const auto made = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);  // by a tool, of the same name and data
+    query<IGPLayer>(made)->put_NameString(L"shown");
+    query<IGPLayer>(made)->putref_DataElement(told(named, &IGPLayer::get_DataElement).get());
+    ASSERT_OK(made->put_WhereClause(L"NUM = 1"));
+    for (const auto& value : {narrowed, c.selected ? narrowed : query<IGPValue>(made)}) {
+      ComPtr<ILayer> meant;
+      ComPtr<IGPValue> ofMeant;
+      EXPECT_OK(utilities->DecodeLayer(value.get(), meant.out()));
+      EXPECT_OK(query<IGPUtilitiesMap>(utilities)->MakeValueFromLayer(meant.get(), ofMeant.out()));
+      EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), Variant(query<IUnknown>(ofMeant).get())),
+                "");
+      EXPECT_EQ(rows, 1);
+    }
     selection->putref_SelectionSet(select(L"NUM = 3").get());  // a result means the rows of its run
     const Variant given(query<IUnknown>(result).get());
     EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), given), "");
