@@ -144,18 +144,21 @@ void takeKnown(const ComPtr<IFIDSet>& ofLayer, DecodedValue& decoded) {
   if (ofLayer && idsOf(ofLayer.get()).list() == idsOf(decoded.ids.get()).list()) decoded.ids = ofLayer;
 }
 
+// What a value asks of the layer in a file comes to what that shows.
+String conditionInFile(const String& shown, const String& asked) {
+  if (asked.IsEmpty() || asked == shown) return shown;
+  return shown.IsEmpty() ? asked : String(bothConditions(shown.str(), asked.str()));
+}
+
 HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   ComPtr<ILayer> layer;
   RETURN_IF_FAILED(openedLayerFile(path, layer));
   const auto value = valueOfLayer(query<IUnknown>(layer).get());
-  const String asked = decoded.where;  // by the value that names the file
+  const DecodedValue asked = decoded;  // by the value that names the file
   if (const auto features = query<IGPFeatureLayer>(value))
     RETURN_IF_FAILED(takeRows(features.get(), decoded));
-  if (decoded.where.IsEmpty())
-    decoded.where = asked;
-  else if (!asked.IsEmpty() && asked != decoded.where)
-    RETURN_IF_FAILED(
-        answer([&] { decoded.where = String(bothConditions(decoded.where.str(), asked.str())); }));
+  if (!decoded.ids) decoded.ids = asked.ids;
+  RETURN_IF_FAILED(answer([&] { decoded.where = conditionInFile(decoded.where, asked.where); }));
   String reason;
   {
     const KeptError ofOthers;
@@ -329,7 +332,14 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
   const String where = told(plain, &IGPFeatureLayer::get_WhereClause);
   if (const auto known = knownLayer(name, placeKnownTo(plain.get())))
     return answer([&] { return withRowsOf(known, plain.get(), where).copyTo(layer); });
-  if (name.EndsWithNoCase(L".lyr")) return OpenLayerFile(name, layer);
+  if (name.EndsWithNoCase(L".lyr")) {
+    ComPtr<ILayer> stored;
+    RETURN_IF_FAILED(OpenLayerFile(name, stored.out()));
+    return answer([&] {
+      const String both = conditionInFile(definitionOf(query<IUnknown>(stored).get()), where);
+      return withRowsOf(stored, plain.get(), both).copyTo(layer);
+    });
+  }
   return MakeLayer(plain.get(), layer);
 }
 

@@ -1,10 +1,12 @@
 #include <fstream>
 
 #include "framework/utilities/layervalue.h"
+#include "platform/carto/layerrows.h"
 #include "platform/carto/layerwords.h"
 #include "platform/carto/map.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/idset.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/geodatabase/sqlite/database.h"
@@ -116,6 +118,22 @@ TEST_F(Utilities, ALayerFileHasTheRowsAndFieldsOfItsLayer) {
     EXPECT_TRUE(query<IDEFeatureClass>(described)) << test::narrow(type);
     EXPECT_OK(utilities->DecodeTableView(value.get(), rows.out(), nullptr));
   }
+  const auto chosen = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);  // by a tool, in the layer of the file
+  ASSERT_OK(query<IGPLayer>(chosen)->put_NameString(folder.file(L"points.lyr").c_str()));
+  ASSERT_OK(chosen->AddToFIDSet(1));
+  ASSERT_OK(chosen->AddToFIDSet(3));
+  ASSERT_OK(chosen->put_WhereClause(L"NUM > 0"));
+  ComPtr<ITable> data;
+  ComPtr<IQueryFilter> filter;
+  ComPtr<ILayer> opened;
+  ASSERT_OK(utilities->DecodeTableView(query<IGPValue>(chosen).get(), data.out(), filter.out()));
+  EXPECT_EQ(test::count(data.get(), filter.get()), 1);
+  ASSERT_OK(utilities->DecodeLayer(query<IGPValue>(chosen).get(), opened.out()));
+  const LayerRows shown = rowsOf(query<IUnknown>(opened).get());
+  EXPECT_EQ(shown.where, L"NUM > 0");
+  EXPECT_EQ(idsOf(shown.ids.get()).list().size(), 2u);
+  data.reset(), opened.reset();
+
   ComPtr<IDETable> none;
   const auto lost = test::valueOf(L"GPTableView", folder.file(L"lost.lyr").c_str());
   EXPECT_LT(utilities->DecodeDETable(lost.get(), none.out()), 0);
