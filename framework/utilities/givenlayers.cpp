@@ -66,14 +66,23 @@ bool haveSameRows(const ComPtr<IUnknown>& one, const ComPtr<IUnknown>& other) {
   return ids && others && idsOf(ids.get()).list() == idsOf(others.get()).list();
 }
 
+// A tool may have chosen others in a value of its own.
+bool showsRowsOf(IGPValue* value, IUnknown* layer) {
+  const String where = told(value, &IGPTableView::get_WhereClause);
+  return (where.IsEmpty() || where == definitionOf(layer)) && (!selectedRowsOf(value) || rowsOf(layer).ids);
+}
+
 // A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,
 // and a path means all rows.
 ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
   const String path = query<IGPTableView>(value) ? placeIn(value.get()) : String();
   const String text = textOf(value.get());
   if (path.IsEmpty() || (text == path && !hasOwnRows(value.get()))) return nullptr;
-  const auto named = dataOf(objectNamed(text).get());
-  if (named && isOfOne(text) && Place::of(named.get()) == Place::at(path, L"")) return nullptr;
+  const auto named = objectNamed(text);
+  const auto data = dataOf(named.get());
+  if (data && isOfOne(text) && Place::of(data.get()) == Place::at(path, L"") &&
+      showsRowsOf(value.get(), named.get()))
+    return nullptr;
   const KeptError quiet;
   const auto copy = cloneOf(value);
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);

@@ -139,24 +139,32 @@ TEST_F(GivenLayersOfScripts, AreNotFoundByTheirNameOnceThatHasEnded) {
   EXPECT_EQ(rowsIn(L"first"), 5);
 }
 
-// As steps of a stored model have them when its map is closed.
-TEST_F(GivenLayersOfScripts, AreMadeOfValuesWhoseLayerNoMapHas) {
-  GivenLayers given;
-  const GivenLayers::Part part(&given);
-  for (const CLSID& kind : {CLSID_GPFeatureLayer, CLSID_GPTableView}) {
-    const auto stored = create<IGPTableView>(kind);
-    ComPtr<IGPValue> data;
-    ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"all").c_str(), data.out()));
-    ASSERT_OK(stored->put_NameString(L"few"));
-    ASSERT_OK(stored->putref_DETable(query<IDETable>(data).get()));
-    ASSERT_OK(stored->put_WhereClause(L"NUM < 2"));
-    const auto shown = create<IGPFieldInfo>(CLSID_GPFieldInfo);
-    ASSERT_OK(shown->AddField(L"NAME", L"NAME", VARIANT_FALSE, 0));
-    ASSERT_OK(stored->putref_FieldInfo(shown.get()));
-    const auto found = GivenLayers::find(given.textFor(query<IGPValue>(stored)));
-    ASSERT_TRUE(found);
-    EXPECT_EQ(rowsOf(found.get()).where, L"NUM < 2");
-    EXPECT_TRUE(isEqualObject(told(found, &IFieldInfoHolder::get_FieldInfo).get(), shown.get()));
+// As steps of a stored model have them when its map is closed, and tools make them beside an open one of the name.
+TEST_F(GivenLayersOfScripts, AreMadeOfValuesWhoseRowsNoMapHas) {
+  for (const bool isNameKnown : {false, true}) {
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ComPtr<IUnknown> data;
+    ASSERT_OK(create<IGPUtilities>(CLSID_GPUtilities)->OpenDatasetFromPath(path(L"all").c_str(), data.out()));
+    ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(data).get()));
+    ASSERT_OK(query<ILayer>(layer)->put_Name(L"lots"));
+    if (isNameKnown) create<IGPUtilities>(CLSID_GPUtilities)->AddLayer(query<ILayer>(layer).get());
+    GivenLayers given;
+    const GivenLayers::Part part(&given);
+    for (const CLSID& kind : {CLSID_GPFeatureLayer, CLSID_GPTableView}) {
+      const auto stored = create<IGPTableView>(kind);
+      ComPtr<IGPValue> element;
+      ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"all").c_str(), element.out()));
+      ASSERT_OK(stored->put_NameString(L"lots"));
+      ASSERT_OK(stored->putref_DETable(query<IDETable>(element).get()));
+      ASSERT_OK(stored->put_WhereClause(L"NUM < 2"));
+      const auto shown = create<IGPFieldInfo>(CLSID_GPFieldInfo);
+      ASSERT_OK(shown->AddField(L"NAME", L"NAME", VARIANT_FALSE, 0));
+      ASSERT_OK(stored->putref_FieldInfo(shown.get()));
+      const auto found = GivenLayers::find(given.textFor(query<IGPValue>(stored)));
+      ASSERT_TRUE(found);
+      EXPECT_EQ(rowsOf(found.get()).where, L"NUM < 2");
+      EXPECT_TRUE(isEqualObject(told(found, &IFieldInfoHolder::get_FieldInfo).get(), shown.get()));
+    }
   }
 }
 
