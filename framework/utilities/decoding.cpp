@@ -308,7 +308,9 @@ ComPtr<IUnknown> layerAsMeant(IGPValue* value) {
   const auto layer = layerObjectOf(value);
   const String where = told(value, &IGPFeatureLayer::get_WhereClause);
   const bool isNarrowed = !where.IsEmpty() && where != definitionOf(layer.get());
-  const auto ids = isNarrowed || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
+  auto ids = isNarrowed || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
+  // A selection that has ended in the map is still that of its result.
+  if (!ids && !rowsOf(layer.get()).ids) ids = selectedRowsOf(valueByNow(value).get());
   const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
   const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
   const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());

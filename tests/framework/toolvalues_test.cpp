@@ -197,6 +197,12 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
     const Variant given(query<IUnknown>(result).get());
     EXPECT_EQ(run(parameterOf(L"in", L"GPFeatureLayer", nullptr), given), "");
     EXPECT_EQ(rows, c.rows);
+    const auto chosen = cloneOf(named);  // by a tool, or by one whose selection has ended
+    ComPtr<ILayer> layerOfChosen;
+    ASSERT_OK(query<IGPFeatureLayer>(chosen)->AddToFIDSet(4));
+    selection->Clear();
+    EXPECT_OK(utilities->DecodeLayer(chosen.get(), layerOfChosen.out()));
+    EXPECT_TRUE(c.defined || told(layerOfChosen, &ILayerSelectionUse::get_UsesLayerSelection));
   }
   query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
 
