@@ -84,13 +84,11 @@ HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
 HRESULT WorkspaceObject::StopEditing(VARIANT_BOOL saveEdits) {
   if (!edits().session) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
   if (edits().operation) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
-  return answer([&] {
-    if (saveEdits)
-      commit();  // a failure leaves the session open, so that it can be tried again
-    else
-      rollback();
-    edits().session = nullptr;
-  });
+  const auto session =
+      std::exchange(edits().session, nullptr);  // before its end, when another thread may begin one
+  const HRESULT ended = answer([&] { saveEdits ? commit() : rollback(); });
+  if (FAILED(ended)) edits().session = session;  // it can be tried again
+  return ended;
 }
 
 HRESULT WorkspaceObject::StartEditOperation() {

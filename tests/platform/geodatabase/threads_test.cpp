@@ -1,3 +1,4 @@
+#include <atomic>
 #include <chrono>
 #include <semaphore>
 #include <thread>
@@ -116,6 +117,27 @@ TEST_F(Threads, WaitForTheEndOfATransactionAlone) {
   int rows = 1;
   while (cursor->NextRow(read.out()) == S_OK) ++rows;
   EXPECT_EQ(rows, 100);
+}
+
+// The end of one session leaves the next one whole, which may have begun at that moment.
+TEST_F(Threads, EditInTurn) {
+  const auto table = createPoints(L"points", 0);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  std::atomic<int> rows = 0;
+  const auto work = [&] {
+    for (int i = 0; i < 50; ++i) {
+      ComPtr<IRow> row;
+      const HRESULT begun = edit->StartEditing(VARIANT_TRUE);
+      if (begun == E_UNEXPECTED) continue;  // another one edits
+      ASSERT_OK(begun);
+      ASSERT_OK(table->CreateRow(row.out()));
+      ASSERT_OK(row->Store());
+      ASSERT_OK(edit->StopEditing(VARIANT_TRUE));
+      ++rows;
+    }
+  };
+  { const std::jthread first(work), second(work), third(work); }
+  EXPECT_EQ(count(table.get()), rows);
 }
 
 class ThreadsOnServer : public GeodatabaseOnServer {};
