@@ -158,6 +158,11 @@ HRESULT FunctionTool::Execute(IArray* parameters, ITrackCancel* cancel, IGPEnvir
   return guarded([&] { return function_->Execute(parameters, cancel, environments, messages); });
 }
 
+bool FunctionTool::hasOpenEdits() const {
+  const auto* const own = dynamic_cast<GPFunctionBase*>(function_.get());
+  return own && own->hasOpenEdits();
+}
+
 void FunctionTool::endEdits() {
   if (auto* const own = dynamic_cast<GPFunctionBase*>(function_.get())) own->discardEdits();
 }

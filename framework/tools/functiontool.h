@@ -55,6 +55,7 @@ class FunctionTool final : public Object<IGPTool, IGPToolSymbology, IMetadata, T
   HRESULT GetSymbologyLayer(const wchar_t* parameter, BSTR* layerFile) override;
 
   ComPtr<IGPTool> copyToRunAlong() override;
+  bool hasOpenEdits() const;
   void endEdits();  // that a run has left open: a result may keep the tool, and others edit by then
 
  private:

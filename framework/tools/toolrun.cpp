@@ -321,8 +321,11 @@ HRESULT execute(IGPTool* tool, IArray* parameters, ITrackCancel* cancel, IGPEnvi
   if (SUCCEEDED(hr) && running.hasStopped()) hr = E_ABORT;  // who was not told to end has done all
   if (SUCCEEDED(hr) && told(messages, &IGPMessages::get_MaxSeverity) == 2)
     hr = E_FAIL;  // whoever reports an error has failed
+  auto* const ended = dynamic_cast<FunctionTool*>(tool);
+  if (SUCCEEDED(hr) && ended && ended->hasOpenEdits())
+    hr = reportError(E_FAIL, L"The tool has not ended its edits, and they were undone.");
   hr = replaced.finish(hr, messages);
-  if (auto* const ended = dynamic_cast<FunctionTool*>(tool)) ended->endEdits();
+  if (ended) ended->endEdits();
   SUCCEEDED(hr) ? forgetSelectionsOfOutputs(parameters) : tellOfReplacedData(parameters, messages);
   if (SUCCEEDED(hr)) tellOfMissingOutputs(parameters, messages);
   describeAnew(parameters);

@@ -24,21 +24,23 @@ namespace {
 constexpr CLSID kToolbox = "{5C1D5A0E-6E0B-4D0C-9C55-1E8B6C0E7A21}"_guid;
 
 // A tool of a maker who does with it what he likes.
+struct Own;
 struct Work {
+  Own& tool;
   ITrackCancel* cancel;
   IGPEnvironmentManager* environments;
   IGPMessages* messages;
 };
 std::function<HRESULT(const Work& work)> own;
 
-class Own final : public Object<GPFunctionBase> {
- public:
+struct Own final : public Object<GPFunctionBase> {
   Own() : Object(L"Own", kToolbox) {}
+  using GPFunctionBase::SetupEditSession;
   HRESULT get_ParameterInfo(IArray** out) override { return create<IArray>(CLSID_Array).copyTo(out); }
   HRESULT Execute(IArray*, ITrackCancel* cancel, IGPEnvironmentManager* environments,
                   IGPMessages* messages) override {
     const auto work = own;  // which may run another one
-    return work({cancel, environments, messages});
+    return work({*this, cancel, environments, messages});
   }
 };
 
@@ -62,7 +64,6 @@ class EndingsInAFile : public Geodatabase {
   HRESULT run(const wchar_t* tool, const std::vector<std::wstring>& values, ITrackCancel* cancel = nullptr) {
     const auto list = create<IVariantArray>(CLSID_VariantArray);
     for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
-    ComPtr<IGeoProcessorResult> result;
     ComPtr<IGPMessages> messages;
     BString words;
     const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, result.out());
@@ -97,6 +98,7 @@ class EndingsInAFile : public Geodatabase {
   }
 
   ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  ComPtr<IGeoProcessorResult> result;  // which holds its tool
   std::string told;
 };
 class Endings : public OfEveryKind<EndingsInAFile> {};
@@ -215,6 +217,27 @@ TEST_P(Endings, WhatStaysIsTold) {
     EXPECT_EQ(run(L"Own_endings", {}, cancel.get()), each.result) << each.name << "\n" << told;
     EXPECT_EQ(rowsIn(trees), each.rows) << each.name;
     EXPECT_EQ(told.find("stays") != std::string::npos, each.isTold) << each.name << "\n" << told;
+  }
+}
+
+TEST_P(Endings, AToolThatLeavesItsEditsOpenHasFailed) {
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  for (const bool isWithin : {false, true}) {
+    plant(path(L"trees"));
+    ComPtr<ITable> trees;
+    VARIANT_BOOL isEdited = VARIANT_TRUE;
+    ASSERT_OK(features->OpenTable(L"trees", trees.out()));
+    if (isWithin) edit->StartEditing(VARIANT_TRUE);
+    own = [&](const Work& work) {
+      EXPECT_OK(work.tool.SetupEditSession(query<IClass>(trees).get(), true));
+      return trees->DeleteSearchedRows(nullptr);
+    };
+    EXPECT_EQ(run(L"Own_endings", {}), E_FAIL);
+    EXPECT_NE(told.find("has not ended its edits"), std::string::npos) << told;
+    if (isWithin) EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+    EXPECT_OK(edit->IsBeingEdited(&isEdited));
+    EXPECT_FALSE(isEdited);
+    EXPECT_EQ(count(trees.get()), 5);
   }
 }
 

@@ -618,7 +618,9 @@ class GPFunctionBase : public IGPFunction2 {
   HRESULT CleanupEditSession(IGPFunction* function, bool abort);
 
  public:
-  void discardEdits();  // of a session that is still open: the framework does so after each run
+  // Of a session that a run has left open: the framework discards them, and the run has failed.
+  bool hasOpenEdits() const { return operationOpen_; }
+  void discardEdits();
 
  private:
   static String Formatted(const wchar_t* format, std::span<const FormatArg> inserts);
