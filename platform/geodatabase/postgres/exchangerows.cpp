@@ -515,6 +515,8 @@ bool RowExchange::dropOwnRules() {
   if (rules[0].isNull(0)) return false;
   lockInTries(session_, old_.name, "ACCESS EXCLUSIVE");
   connection_.run("DROP INDEX " + rules[0].utf8(0));
+  const Losses list(old_.info.name);
+  Losses::tell(L"the new data has values twice, and what kept them unique is gone: " + rules[0].text(0));
   return true;
 }
 

@@ -398,7 +398,12 @@ TEST_F(OverwritingOnServer, TakesOtherDataThanAnEarlierCopyHad) {
       ask("ALTER TABLE lots ADD code text NOT NULL DEFAULT 'x'; ALTER TABLE lots ALTER code DROP DEFAULT, ALTER pop "
           "SET NOT NULL, ALTER name TYPE varchar(1); CREATE INDEX \"lots~code\" ON lots (code); CREATE UNIQUE INDEX \"lots~name\" ON lots (name)"),
       "");
+  static std::string told;
+  told.clear();
+  Losses::tellThrough([](const std::wstring& sentence) { told += narrow(sentence); });
   EXPECT_OK(answer([&] { overwrite({.names = {L"a", L"a", L"bb"}, .people = {10, -1, 30}}); }));
+  Losses::tellThrough(nullptr);
+  EXPECT_NE(told.find("what kept them unique is gone: public.\"lots~name\""), told.npos) << told;
   EXPECT_EQ(ask("SELECT string_agg(concat(name, pop), ' ' ORDER BY name, pop) FROM lots"), "a10 a bb30");
 
   makeTable("DROP TABLE lots");
