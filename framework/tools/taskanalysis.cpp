@@ -7,6 +7,7 @@
 #include "framework/utilities/faults.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/gp/analysis.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/result.h"
@@ -119,6 +120,7 @@ class ToolAnalyzer final : public Object<ITaskAnalyzer> {
     bool toolMessages = false;
     GeoprocessingUtil::GetAnalyzerProps(options, nullptr, &toolMessages, nullptr, nullptr, nullptr, nullptr);
     return answer([&] {
+      const KeptWorkspaces kept;  // tools of one toolbox mostly name the same server
       for (const auto& tool : elementsOf<IGPTool>(list))
         if (tool) examine(*tool, toolMessages, *findings);
     });
