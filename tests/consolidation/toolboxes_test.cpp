@@ -2,10 +2,12 @@
 #include <fstream>
 
 #include "framework/messages/runningmessages.h"
+#include "platform/carto/joins.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/com/variantarray.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/gp/choices.h"
 #include "platform/gp/domain.h"
 #include "platform/gp/fieldvalues.h"
@@ -2124,6 +2126,50 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   EXPECT_TRUE(std::filesystem::exists(told(L"folder") + "/lots.shp")) << told(L"folder");
   EXPECT_TRUE(told(L"notes").starts_with("%packageWorkspace%/")) << told(L"notes");
   EXPECT_TRUE(std::filesystem::exists((package / "v105").string() + told(L"notes").substr(18)));
+}
+
+// Who calls a task goes on saying a field as its author offers it, also where the layer shows another table's, too.
+TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
+  createPoints(L"wells", 2);
+  const auto points = dataset(path(L"points"));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IRelationshipClass> related;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(dataset(path(L"wells"))).get(), L"NUM",
+                                        query<IObjectClass>(points).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(points).get()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"joined.lyr").c_str()));
+  const auto lots = valueOf(L"GPFeatureLayer", folder.file(L"joined.lyr").c_str()),
+             name = valueOf(L"Field", L"NAME");
+  const auto field = parameterOf(L"field", L"Field", nullptr);
+  ASSERT_OK(query<IGPParameterEdit>(field)->AddDependency(L"lots"));
+  const auto tool = toolOf(qiroGPToolKindModel, L"Use",
+                           arrayOf<IGPParameter>({parameterOf(L"lots", L"GPFeatureLayer", nullptr), field}));
+  ASSERT_OK(tool->Store());
+  const auto process = create<IMdProcess>(CLSID_MdProcess);
+  const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
+  ComPtr<IGPTool> asking;
+  ASSERT_OK(process->putref_Tool(tool.get()));
+  ASSERT_OK(process->PutValue(L"lots", lots.get()));
+  ASSERT_OK(choices->AddCode(name.get(), L"Name"));
+  ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Ask", L"", L"", L"", nullptr, asking.out()));
+  ASSERT_OK(query<IGPTask>(asking)->putref_Process(process.get()));
+  ASSERT_OK(query<IGPTask>(asking)->PutParameter(L"field", 1, parameterOf(L"field", L"Field", name).get(),
+                                                 query<IGPDomain>(choices).get()));
+  ASSERT_OK(asking->Store());
+  ASSERT_OK(packToolbox()) << pendingError();
+
+  ComPtr<IUnknown> opened;
+  ComPtr<IGPParameter> preset;
+  ComPtr<IGPDomain> offered;
+  std::int32_t answer = 0;
+  ASSERT_OK(query<IGPUtilitiesData>(packageRun.utilities)
+                ->OpenToolbox((package / "v105/Town.tbx").wstring().c_str(), opened.out()));
+  ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Ask", asking.out()));
+  ASSERT_OK(query<IGPTask>(asking)->GetParameter(L"field", &answer, preset.out(), offered.out()));
+  EXPECT_EQ(textOf(choicesIn(offered).at(0)), L"NAME");
 }
 
 // Whatever a damaged toolbox or result still says of itself is told, and no more.

@@ -122,6 +122,12 @@ ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
   return query<IFields>(all);
 }
 
+// One that was said without its table stays so: who calls a task goes on saying it.
+String nameNow(const CopiedFields& fields, const String& name) {
+  const auto now = fields.find(name);
+  return now && now->field.CompareNoCase(name) != 0 ? now->whole() : name;
+}
+
 void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool isCalculation) {
   std::int32_t count = 0;
   const bool hasMembers = changeMembers(&value, [&](const ValuePart& part) {
@@ -133,7 +139,7 @@ void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool
     for (std::int32_t i = 0; i < count; ++i) {
       BString name;
       check(names->get_Name(i, name.out()));
-      check(names->put_Name(i, fields.inText(name.c_str())));
+      check(names->put_Name(i, nameNow(fields, name.c_str())));
     }
     return;
   }
@@ -146,7 +152,7 @@ void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool
   BString text;
   check(value.GetAsText(text.out()));
   const String before(text.c_str());
-  const String now = !isExpression   ? fields.inText(before)
+  const String now = !isExpression   ? nameNow(fields, before)
                      : isCalculation ? expressionWithNewNames(before, fields.finder())
                                      : textWithNewNames(before, fields.finder());
   if (now != before) check(value.SetAsText(now, nullptr));
