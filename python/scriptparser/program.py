@@ -97,6 +97,8 @@ class _Program:
             if said.node not in behind:  # names of what lies in a folder that stays mean nothing here
                 self.words.add(self._without_folders(said.value, places))
             self._add_steps_up(path, said.value)
+        if any(getattr(node, "attr", "").lower() == "fid" for node in nodes):
+            self.words.add("FID")  # "row.FID" asks for the ids as a condition does
         for node, text in joined:
             if text.startswith(constants.USERS_HOME):
                 self._add_of_home(path, node, text)

@@ -1079,6 +1079,26 @@ TEST_F(PackedToolboxes, BringTheRowsThatLaterStepsAskFor) {
   EXPECT_EQ(idsOf("v105/city.gdb/geodatabase.gpkg", "wells"), "123456789");
 }
 
+TEST_F(PackedToolboxes, KeepTheIdsThatScriptsReadFromRows) {
+  const std::string lots = folder.path().string() + "/lots.shp";
+  qiro::test::run("ogr2ogr '" + lots + "' '" + file() + "' points");
+  const auto tool = toolOf(qiroGPToolKindScript, L"Ids", arrayOf<IGPParameter>({}));
+  ASSERT_OK(query<IGPScriptText>(tool)->put_Text(
+      fromUtf8("import tovask\nfor row in tovask.SearchCursor('" + lots + "'): print(row.FID)\n").c_str()));
+  ASSERT_OK(tool->Store());
+  ConsolidateProjectClass packing;
+  const auto extent = create<IEnvelope>(CLSID_Envelope);
+  const auto set = create<ISet>(CLSID_Set);
+  ASSERT_OK(extent->PutCoords(2.5, 2.5, 4.5, 4.5));
+  set->Add(toolbox.get());
+  ASSERT_OK(packing.ConsolidateToolboxes(set.get(), true, true, package.wstring().c_str(), extent.get(),
+                                         false, L"", nullptr, nullptr, nullptr))
+      << pendingError();
+  EXPECT_EQ(qiro::test::run("cd '" + package.string() + "'; ogrinfo -ro -q $(find . -name lots.shp) lots" +
+                            " | sed -n 's/OGRFeature.*://p' | tr -d '\n'"),
+            "34");
+}
+
 // Names in the model's workspace, places that its settings stand for, and data that only settings name.
 TEST_F(PackedToolboxes, BringWhatTheirSettingsMean) {
   const auto geoprocessor = create<IGeoProcessorImpl>(CLSID_GeoProcessor);
