@@ -31,7 +31,8 @@ struct CopyOptions {
   NameInCopy nameInCopy = nullptr;
   std::int32_t longestText = 0;       // of texts in the copy; 0 for the source's own length
   ChangeOfNote noteInCopy = nullptr;  // null for all as they are
-  // Also in columns that allow none: "infinity" is a date on a server, and nowhere else. Copies that fail without it have it.
+  // Also in columns that allow none: "infinity" is a date on a server, and nowhere else. `copyTable` sets it itself where a
+  // copy fails without it.
   bool mayLackValues = false;
   // Features whose shape the target refuses come without it, and are counted among the losses.
   bool mayLoseShapes = false;

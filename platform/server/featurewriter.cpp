@@ -51,9 +51,9 @@ bool writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObjec
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const auto at = static_cast<std::int32_t>(i);
     Variant value;
+    // JSON has no form for vertices that are no numbers.
     if (const HRESULT read = row.get_Value(at, value.out()); FAILED(read)) {
-      if (fields[i].type != qiroFieldTypeGeometry || !hasNoPlace(row, at))
-        throw read;  // JSON has no form for it
+      if (fields[i].type != qiroFieldTypeGeometry || !hasNoPlace(row, at)) throw read;
       takeErrorText();
       isLeftOut = true;
     }

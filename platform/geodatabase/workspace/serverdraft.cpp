@@ -125,7 +125,8 @@ class Replacement::Draft final : public Old {
         return each;
     return nullptr;
   }
-  // One more transaction tells the server that the outer one is the user's own: nobody may have to wait for its end.
+  // In a transaction of the user's own one more tells the server so: the old table gets the new rows there, and nobody has
+  // to wait for its end.
   void takePlace() {
     if (!isInTransaction_) return putInPlace(*workspace_, row_);
     inTransaction(workspace_.get(), [&] { putInPlace(*workspace_, row_); });
