@@ -50,6 +50,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ConnectOutRDSToDERDS;
   using GPRasterFuncBase::ConnectOutTableToDETable;
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
+  using GPRasterFuncBase::GetExtent;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
   using GPRasterFuncBase::GetOutputRasterNameLenLimit;
   using GPRasterFuncBase::GetSpatialReference;
