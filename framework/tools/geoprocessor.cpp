@@ -138,16 +138,19 @@ class GeoProcessor final : public Object<IGeoProcessorImpl, IGeoProcessor, IGeop
     }
     return AddToolbox(toolbox.get());
   }
-  // One that is added again takes the place of what was read before.
+  // One that is added again takes the place of what was read before. Of those with one alias, as copies of a project
+  // have, the last is asked first: a script that has just added it means its tools.
   HRESULT AddToolbox(IGPToolbox* toolbox) override {
     if (!toolbox) return E_POINTER;
     const std::wstring file = pathOf(*toolbox);
-    const auto known = std::ranges::find_if(
-        toolboxes_, [&](const auto& each) { return !file.empty() && pathOf(*each) == file; });
-    if (known == toolboxes_.end())
-      toolboxes_.emplace_back(toolbox);
-    else
-      *known = toolbox;
+    const String alias = told(toolbox, &IGPToolbox::get_Alias);
+    const auto isSame = [&](const auto& each) { return !file.empty() && pathOf(*each) == file; };
+    const auto place = std::ranges::find_if(toolboxes_, [&](const auto& each) {
+      return isSame(each) || alias.CompareNoCase(told(each, &IGPToolbox::get_Alias)) == 0;
+    });
+    const auto index = place - toolboxes_.begin();
+    std::erase_if(toolboxes_, isSame);
+    toolboxes_.emplace(toolboxes_.begin() + index, toolbox);
     return S_OK;
   }
   // By its name, its alias or its file, as it was added.

@@ -383,6 +383,26 @@ TEST_F(Geoprocessing, FindsAToolInTheCurrentToolboxFirst) {
   }
 }
 
+// A script goes through the copies of a project, and adds the toolbox of each.
+TEST_F(Geoprocessing, FindsAToolInTheToolboxOfItsAliasThatWasAddedLast) {
+  const auto main = query<IGeoProcessorImpl>(geoprocessor);
+  ComPtr<IWorkspace> toolboxes;
+  ASSERT_OK(create<IWorkspaceFactory>(CLSID_ToolboxWorkspaceFactory)
+                ->OpenFromFile(folder.path().wstring().c_str(), 0, toolboxes.out()));
+  for (const auto& [name, alias] : {std::pair{L"Old", L"town"}, {L"New", L"TOWN"}, {L"Other", L"other"}}) {
+    ComPtr<IGPToolbox> toolbox;
+    ComPtr<IGPTool> tool;
+    ASSERT_OK(query<IToolboxWorkspace>(toolboxes)->CreateToolbox(name, alias, toolbox.out()));
+    ASSERT_OK(toolbox->CreateTool(qiroGPToolKindModel, L"Probe", L"", L"", L"", nullptr, tool.out()));
+  }
+  for (const wchar_t* const added : {L"Old", L"Other", L"New", L"Old"}) {
+    ComPtr<IGPTool> tool;
+    ASSERT_OK(main->AddToolboxFile(folder.file(std::wstring(added) + L".tbx").c_str()));
+    ASSERT_OK(main->FindTool(added == std::wstring(L"Other") ? L"Probe_other" : L"Probe_town", tool.out()));
+    EXPECT_EQ(told(told(tool, &IGPTool::get_Toolbox), &IGPToolbox::get_Name), added);
+  }
+}
+
 // Settings survive in a file, but for the password.
 TEST_F(Geoprocessing, SavesSettingsWithoutSecrets) {
   const auto main = query<IGeoProcessorImpl>(geoprocessor);
