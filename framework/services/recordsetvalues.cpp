@@ -55,7 +55,11 @@ class RecordSetValue : public MemberValue,
   }
 
   HRESULT get_RecordSet(IRecordSet** records) override { return records_.copyTo(records); }
-  HRESULT putref_RecordSet(IRecordSet* records) override { return put(records_, records); }
+  // Other rows come from elsewhere than the text says: who reads the text would take the data that lies there.
+  HRESULT putref_RecordSet(IRecordSet* records) override {
+    if (!remote_ && !isSameObject(ComPtr<IRecordSet>(records), records_)) url_.Empty();
+    return put(records_, records);
+  }
   HRESULT get_OIDFieldName(BSTR* name) override { return answerText(idField_.view(), name); }
   HRESULT put_OIDFieldName(const wchar_t* name) override { return put(idField_, name); }
   HRESULT get_ExceededTransferLimit(VARIANT_BOOL* exceeded) override { return answerValue(cut_, exceeded); }

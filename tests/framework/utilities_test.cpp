@@ -164,6 +164,19 @@ TEST_F(Utilities, RowsThatCameAlongHaveFieldsAndALayerWithAName) {
   EXPECT_NE(told(layer, &ILayer::get_Name), L"points") << "others may mean their own data by it";
 }
 
+// A user draws features where a tool has proposed some by their path.
+TEST_F(Utilities, RowsThatWereGivenInPlaceOfOthersHaveNotTheirPath) {
+  const auto value =
+      test::valueOf(L"GPFeatureRecordSetLayer", (createPoints(L"points", 2), path(L"points")).c_str());
+  const auto drawn = create<IRecordSetInit>(CLSID_RecordSet);
+  const auto rows = query<IGPRecordSet>(value);
+  ASSERT_OK(rows->putref_RecordSet(told(rows, &IGPRecordSet::get_RecordSet).get()));
+  EXPECT_EQ(test::textOf(value), path(L"points")) << "these are the same";
+  ASSERT_OK(drawn->SetSourceTable(createPoints(L"drawn", 1).get(), nullptr));
+  ASSERT_OK(rows->putref_RecordSet(query<IRecordSet>(drawn).get()));
+  EXPECT_EQ(test::textOf(value), L"") << "scripts would read the others";
+}
+
 TEST_F(Utilities, ALayerMayHaveNoData) {
   const auto points = createPoints(L"points", 1);
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
