@@ -66,8 +66,8 @@ class EndingsInAFile : public Geodatabase {
     for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
     ComPtr<IGPMessages> messages;
     BString words;
-    const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, result.out());
-    if (result) result->get_Messages(messages.out());
+    const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, held.out());
+    if (held) held->get_Messages(messages.out());
     if (messages) query<IGPMessage>(messages)->get_Description(words.out());
     told = narrow(words.view());
     return hr;
@@ -98,7 +98,7 @@ class EndingsInAFile : public Geodatabase {
   }
 
   ComPtr<IGeoProcessor> geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
-  ComPtr<IGeoProcessorResult> result;  // which holds its tool
+  ComPtr<IGeoProcessorResult> held;  // a result holds its tool
   std::string told;
 };
 class Endings : public OfEveryKind<EndingsInAFile> {};
@@ -234,7 +234,9 @@ TEST_P(Endings, AToolThatLeavesItsEditsOpenHasFailed) {
     };
     EXPECT_EQ(run(L"Own_endings", {}), E_FAIL);
     EXPECT_NE(told.find("has not ended its edits"), std::string::npos) << told;
-    if (isWithin) EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+    if (isWithin) {
+      EXPECT_OK(edit->StopEditing(VARIANT_TRUE));
+    }
     EXPECT_OK(edit->IsBeingEdited(&isEdited));
     EXPECT_FALSE(isEdited);
     EXPECT_EQ(count(trees.get()), 5);
