@@ -247,8 +247,12 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
     check(rows->get_RecordSet(records.out()));
     return records ? keep(records) : text;
   }
-  const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get());
   const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
+  if (query<IGPRecordSet>(value)) {                        // its rows have no layer of their own
+    const auto layer = objectNamed(text);
+    return layer && isMadeByTool(layer.get()) ? add(layer, name, use, nullptr) : text;
+  }
+  const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get());
   if (own)
     return placeIn(value.get()).IsEmpty() || (!isMadeByTool(own.get()) && isOfOne(text) &&
                                               isSameObject(objectNamed(text).get(), own.get()))

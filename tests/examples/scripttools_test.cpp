@@ -171,7 +171,15 @@ tools = [{"name": "Away", "parameters": [
     {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
   {"name": "Short", "parameters": [
     {"name": "folder", "type": "DEFolder"},
-    {"name": "cities", "type": "GPFeatureLayer", "direction": "Output", "need": "Derived"}]}]
+    {"name": "cities", "type": "GPFeatureLayer", "direction": "Output", "need": "Derived"}]},
+  {"name": "Given", "parameters": [
+    {"name": "own", "type": "DEWorkspace"},
+    {"name": "cities", "type": "GPFeatureRecordSetLayer"},
+    {"name": "place", "direction": "Output", "need": "Derived"}]}]
+def Given():
+    cities = tovask.GetParameterAsText(1)
+    tovask.env.workspace = tovask.GetParameterAsText(0)
+    tovask.SetParameterAsText(2, tovask.Describe(cities).CatalogPath)
 def Away():
     tovask.env.workspace = tovask.GetParameterAsText(0)
     tovask.SetParameterAsText(1, "cities")
@@ -191,7 +199,12 @@ def Short():
 )py");
   ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->AddToolboxFile(folder.file(L"away.pyt").c_str()));
   geoprocessor->SetEnvironment(L"workspace", Variant(sampleData("africa.gpkg").wstring().c_str()));
-  const Variant workspace(own.wstring().c_str());
+  const Variant workspace(own.wstring().c_str()), cities(L"cities");
+  const std::string ofCaller = sampleData("africa.gpkg").string() + "/cities";
+  EXPECT_EQ(run(L"Given", {workspace, cities}), ofCaller) << told;
+  run(L"SelectByLocation_sample", {cities, L"WITHIN", L"countries"});
+  EXPECT_EQ(run(L"Given", {workspace, cities}), ofCaller) << told;
+  run(L"ClearSelection_management", {cities});
   EXPECT_EQ(run(L"Away", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"List", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"Selected", {workspace}), own.string() + "/cities") << told;
