@@ -342,6 +342,7 @@ TEST(ScriptBase, RunsToolsWithNamedArguments) {
   ComPtr<IArray> parameters;
   ComPtr<IGPValue> value;
   BString usage, answer;
+  std::int32_t severity = 0;
   EXPECT_EQ(script->Execute(L"Add_sums", arguments.get(), nullptr, messages.out()), S_OK);
   EXPECT_TRUE(messages);
   EXPECT_TRUE(FAILED(script->Execute(L"Subtract", arguments.get(), nullptr, nullptr)));
@@ -350,6 +351,8 @@ TEST(ScriptBase, RunsToolsWithNamedArguments) {
   EXPECT_EQ(usage, L"Add_sums(<a>, {b})");
   EXPECT_EQ(script->Command(L"Add_sums 2 40", answer.out()), S_OK);
   EXPECT_EQ(script->Command(L"Subtract 2 40", answer.out()), S_FALSE);
+  EXPECT_OK(script->get_MaxSeverity(&severity));
+  EXPECT_EQ(severity, 2);
 
   ASSERT_EQ(tool->get_ParameterInfo(parameters.out()), S_OK);
   const auto b = elementAt<IGPParameter>(parameters.get(), 2);

@@ -108,7 +108,12 @@ HRESULT GpScriptBase::Command(const wchar_t* command, BSTR* result) {
   ComPtr<IGeoProcessorResult> run;
   std::vector<Variant> arguments;
   if (!splitCommand(command, name, arguments)) return S_FALSE;
-  if (FAILED(CheckMethod(name, tool.out()))) return answerText(m_lastErrorText.view(), result), S_FALSE;
+  if (FAILED(CheckMethod(name, tool.out()))) {
+    m_returnMessages =
+        create<IGPMessages>(CLSID_GPMessages);  // scripts hear of a failure by their severity alone
+    m_returnMessages->AddError(E_FAIL, m_lastErrorText);
+    return GetMessages(nullptr, result), S_FALSE;
+  }
   const HRESULT hr = InvokeMethodEx(tool.get(), arguments, nullptr, nullptr, false, run.out());
   GetMessages(nullptr, result);
   return FAILED(hr) ? S_FALSE : S_OK;
