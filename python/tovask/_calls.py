@@ -1,4 +1,5 @@
 """The functions of the framework's library (framework/scripting/scriptcalls.h), and its objects in Python."""
+import collections.abc
 import ctypes
 import datetime
 import functools
@@ -11,6 +12,8 @@ _NOTHING, _BOOL, _INTEGER, _NUMBER, _TEXT, _DATE, _OBJECT, _BYTES, _LIST = range
 _CALL, _GET, _PUT = 1, 2, 3
 _DONE, _IS_METHOD, _UNKNOWN = 0, 1, 2
 _FIRST_DAY = datetime.datetime(1899, 12, 30)
+# What scripts have several values in. Other sequences may be texts.
+_SEVERAL = (list, tuple, range, collections.abc.Set, collections.abc.MappingView, collections.abc.Iterator)
 
 
 class ExecuteError(Exception):
@@ -123,9 +126,9 @@ def _fill(value, given):
     elif isinstance(given, (bytes, bytearray, memoryview)):
         given = bytes(given)
         value.kind, value.integer, value.text = _BYTES, len(given), given
-    elif getattr(getattr(given, "dtype", None), "kind", None) in ("b", "i", "u", "f"):  # of numpy
+    elif getattr(getattr(given, "dtype", None), "kind", None) in ("b", "i", "u", "f", "U", "O"):  # of numpy
         _fill(value, given.tolist())
-    elif isinstance(given, (list, tuple)):
+    elif isinstance(given, _SEVERAL):
         _fill(value, _joined(given))
     else:
         _fill(value, os.fsdecode(given) if hasattr(given, "__fspath__") else str(given))
