@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/com/losses.h"
+#include "platform/com/writtendate.h"
 #include "platform/geodatabase/fieldvalue.h"
 #include "platform/geodatabase/files/dbffile.h"
 #include "platform/geodatabase/schema/fieldobject.h"
@@ -306,6 +307,14 @@ bool isCutByFile(TableObject& table, const store::FieldInfo& field, const VARIAN
          qiro::textOf(value.bstrVal).size() > static_cast<std::size_t>(field.length) &&
          store::DbfFile::cutsTexts(field) && !table.workspace().store().isDatabase();
 }
+
+// Files keep days alone: those that are written, whatever the zone. Empty for all other values.
+Variant clockForFile(TableObject& table, const store::FieldInfo& field, const VARIANT& value) {
+  if (field.type != qiroFieldTypeDate || value.vt != VT_BSTR || table.workspace().store().isDatabase())
+    return {};
+  const auto date = dateIn(qiro::textOf(value.bstrVal));
+  return date && date->zone ? Variant::date(dateAt(date->clock)) : Variant();
+}
 }  // namespace
 
 HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
@@ -324,7 +333,9 @@ HRESULT RowObject::put(std::int32_t index, const VARIANT& value, bool checked) {
     }
     std::optional<store::FieldInfo> endless;
     if (table_ && isCutByFile(*table_, field, value)) endless = field, endless->length = 0;
-    Cell cell = store::encodeCell(value, endless ? *endless : field, layout_->shape, reference, offered_);
+    const Variant clock = table_ ? clockForFile(*table_, field, value) : Variant();
+    Cell cell = store::encodeCell(clock.isEmpty() ? value : clock, endless ? *endless : field, layout_->shape,
+                                  reference, offered_);
     if (checked) store::requireValue(field, cell);
     cell.isUnset = !checked && !field.nullable && value.vt == VT_EMPTY;
     setCell(index, cell);

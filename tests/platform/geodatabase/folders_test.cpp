@@ -162,6 +162,7 @@ TEST_F(Folders, AShapefileKeepsItsRowsThroughChanges) {
     ComPtr<IRow> row;
     ASSERT_OK(roads->GetRow(4, row.out()));
     ASSERT_OK(setValue(row.get(), L"NAME_OF_ST", Variant(L"Last")));
+    ASSERT_OK(setValue(row.get(), L"BUILT", Variant(L"2024-07-05T20:00:00-05:00")));
     EXPECT_OK(row->Store());
     ASSERT_OK(roads->GetRow(3, row.out()));
     EXPECT_TRUE(FAILED(setValue(row.get(), L"NAME_OF_ST", Variant(std::wstring(100, L'x').c_str()))) ||
@@ -173,6 +174,7 @@ TEST_F(Folders, AShapefileKeepsItsRowsThroughChanges) {
   EXPECT_EQ(valuesOf(roads.get(), L"FID"), "0 1 2");
   EXPECT_EQ(valuesOf(roads.get(), L"FID", where(L"NAME_OF_ST = 'Große Straße'").get()), "1");
   EXPECT_EQ(valuesOf(roads.get(), L"FID", where(L"NAME_OF_ST = 'Last'").get()), "2");
+  EXPECT_EQ(valuesOf(roads.get(), L"FID", where(L"BUILT = '2024-07-05'").get()), "2");  // not Greenwich's
   EXPECT_EQ(valuesOf(roads.get(), L"LANES"), "-2000000000 -1999999997 -1999999996");
   ComPtr<ISpatialReference> reference;
   std::int32_t code = 0;
