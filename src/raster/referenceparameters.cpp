@@ -33,6 +33,19 @@ ComPtr<IGPCodedValueDomain> choicesOf(IGPParameter* parameter) {
   return query<IGPCodedValueDomain>(domain);
 }
 
+// The outputs lie where they lay, in the numbers of their new system.
+void changeSystem(IRasterAnalysisEnvironment* outputs, ISpatialReference* reference) {
+  std::int32_t kind = 0;
+  ComPtr<IEnvelope> extent, there;
+  if (!outputs) return;
+  outputs->GetExtent(&kind, extent.out());
+  outputs->putref_OutSpatialReference(reference);
+  if (kind == qiroGivenSetting && GEOUTIL_IsValidExtent(extent.get()) &&
+      SUCCEEDED(GEOUTIL_ProjectExtent(extent.get(), reference, there.out())) &&
+      GEOUTIL_IsValidExtent(there.get()))
+    giveExtent(*outputs, there.get());
+}
+
 }  // namespace
 
 // The parameter offers the transformations that there are, the best first. While there are several and none is
@@ -87,7 +100,7 @@ void GPRasterFuncBase::UpdateSpatialReference(std::int32_t index, IArray* parame
   const auto current = rastertools::referenceOf(m_outputEnvironment.get());
   if (std::none_of(m_paramRecords, end, isSystem) && isValid(given)) {
     if (isValid(current)) current.copyTo(replaced);
-    if (m_outputEnvironment) m_outputEnvironment->putref_OutSpatialReference(given.get());
+    changeSystem(m_outputEnvironment.get(), given.get());
     return;
   }
   if (altered) return;
@@ -99,8 +112,7 @@ void GPRasterFuncBase::UpdateSpatialReference(std::int32_t index, IArray* parame
     GetSingleDependValue(index, parameters, dependency.out());
     reference.reset();
     if (const auto dataset = query<IDEGeoDataset>(dependency)) dataset->get_SpatialReference(reference.out());
-    if (isValid(reference) && m_outputEnvironment)
-      m_outputEnvironment->putref_OutSpatialReference(reference.get());
+    if (isValid(reference)) changeSystem(m_outputEnvironment.get(), reference.get());
   }
   if (!isValid(reference)) reference = current;
   if (isValid(reference)) holder->putref_SpatialReference(reference.get());

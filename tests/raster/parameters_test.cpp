@@ -198,13 +198,18 @@ TEST_F(RasterParameters, ReferencesOfTheUserStay) {
   const struct {
     bool follows, isAltered;
     std::int32_t shown, settled, replaced;
-  } cases[] = {{false, false, 3857, 3857, 4326}, {true, false, 32633, 32633, 0}, {true, true, 3857, 4326, 0}};
+    double west;  // of the output, which stays where it is
+  } cases[] = {{false, false, 3857, 3857, 4326, 1558473},
+               {true, false, 32633, 32633, 0, 423975},
+               {true, true, 3857, 4326, 0, 14}};
   const auto data = dem();
   for (const auto& test : cases) {
     const IID* const first = test.follows ? &IGPSpatialReferenceType::iid : &IGPStringType::iid;
     const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"data", .dataTypeIID = first},
                                                                  {.name = L"system", .dependencyMask = 1}});
+    const Variant extent(makeEnvelope({14, 47, 15, 48}, spatialReferenceOf(4326).get()).get());
     tool->m_outputEnvironment->putref_OutSpatialReference(spatialReferenceOf(4326).get());
+    tool->m_outputEnvironment->SetExtent(qiroGivenSetting, &extent, nullptr);
     auto parameter = parameterOf(L"system", L"GPSpatialReference", holding(3857));
     if (test.isAltered) parameter = altered(parameter);
     const auto parameters = arrayOf<IGPParameter>({parameterOf(L"data", L"GPGSXGeoData", data), parameter});
@@ -217,6 +222,10 @@ TEST_F(RasterParameters, ReferencesOfTheUserStay) {
     EXPECT_EQ(codeOf(shown), test.shown);
     EXPECT_EQ(codeOf(settled), test.settled);
     EXPECT_EQ(codeOf(replaced), test.replaced);
+    ComPtr<IEnvelope> there;
+    std::int32_t kind = 0;
+    tool->m_outputEnvironment->GetExtent(&kind, there.out());
+    EXPECT_NEAR(envelopeOf(there.get()).XMin, test.west, 1);
   }
 }
 
