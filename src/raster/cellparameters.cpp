@@ -60,7 +60,7 @@ void GPRasterFuncBase::UpdateAnalysisCellSize(std::int32_t index, IArray* parame
       CalcCellSize(inputs.get(), outputReference.get(), m_outputEnvironment.get(), &found);
       if (found > 0) given = found;
     }
-    if (given > 0) giveCellSize(*m_outputEnvironment, given);
+    if (given > 0) widenForCells(parameters, given), giveCellSize(*m_outputEnvironment, given);
     return;
   }
 
@@ -159,7 +159,10 @@ HRESULT GPRasterFuncBase::UpdateExtent(std::int32_t index, IArray* parameters) {
   } else {
     m_rasterHelper->GetExtent(held.get(), nullptr, extent.out());
   }
-  if (GEOUTIL_IsValidExtent(extent.get())) return settle(extent.get()), S_OK;
+  if (GEOUTIL_IsValidExtent(extent.get())) {
+    if (isGiven) m_outputEnvironment->put_ExtentIsDerived(VARIANT_FALSE);
+    return settle(extent.get()), S_OK;
+  }
 
   ClearParameterAltered(parameters, index);
   if (!value.kinded && !value.envelope) {

@@ -6,6 +6,7 @@
 #include "platform/os/utf8.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/cellgrid.h"
+#include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/givenextent.h"
 #include "src/raster/environmentvalues.h"
@@ -172,6 +173,22 @@ void GPRasterFuncBase::widenExtent(IArray* parameters, IEnvelope* extent, double
   if (!NeedExpandExtent(&onlyFeatures) || (onlyFeatures && !hasSingleFeatureInput(parameters))) return;
   if (!aligned.lowerLeft) GEOUTIL_ExpandExtent(extent, 0, distance);
   if (!aligned.upperRight) GEOUTIL_ExpandExtent(extent, 2, distance);
+}
+
+// A tool's own parameter tells the size of the cells when the extent is settled already: features at its edge need as
+// much room as with a size of the settings.
+void GPRasterFuncBase::widenForCells(IArray* parameters, double size) {
+  std::int32_t kind = 0;
+  double settled = 0;
+  ComPtr<IEnvelope> extent;
+  m_outputEnvironment->GetExtent(&kind, extent.out());
+  m_outputEnvironment->GetCellSize(&kind, &settled);
+  if (!(settled > 0 && size > settled) || !GEOUTIL_IsValidExtent(extent.get()) ||
+      !told(m_outputEnvironment.get(), &IRasterAnalysisEnvironment::get_ExtentIsDerived) ||
+      snapRasterOf(m_outputEnvironment.get()))
+    return;
+  widenExtent(parameters, extent.get(), (size - settled) / 2, {});
+  giveExtent(*m_outputEnvironment, extent.get());
 }
 
 bool GPRasterFuncBase::hasSingleFeatureInput(IArray* parameters) {

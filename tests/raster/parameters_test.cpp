@@ -333,6 +333,7 @@ class Sized final : public Object<rastertools::RasterTool> {
                std::vector<rastertools::ToolOutput>{{1}}) {}
 
  protected:
+  BOOL NeedExpandExtent(BOOL* onlyFeatures) override { return *onlyFeatures = 1; }
   HRESULT UpdateParams(IArray* parameters, IGPMessages* messages) override {
     UpdateAnalysisCellSize(2, parameters, nullptr, messages);
     return RasterTool::UpdateParams(parameters, messages);
@@ -357,6 +358,20 @@ TEST_F(RasterParameters, ARunHasTheCellsThatItsUserGave) {
   query<IDataElement>(dataAt(folder.file(L"coarse.tif")))->get_Children(bands.out());
   elementAt<IDERasterBand>(bands.get(), 0)->get_CellSizeX(&size);
   EXPECT_EQ(size, 60);
+
+  // Also those of the outermost points.
+  createPoints(L"places", 6);
+  GPFunctionBase::PackGPValue(dataAt(path(L"places")).get(), parameters.get(), 0);
+  GPFunctionBase::PackGPValue(valueOf(L"analysis_cell_size", L"4").get(), parameters.get(), 2);
+  altered(elementAt<IGPParameter>(parameters.get(), 2));
+  GPFunctionBase::PackGPValue(
+      query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"points.tif"))).get(), parameters.get(),
+      1);
+  ASSERT_OK(tool->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
+  ComPtr<IEnvelope> cells, places;
+  query<IDEGeoDataset>(dataAt(folder.file(L"points.tif")))->get_Extent(cells.out());
+  query<IDEGeoDataset>(dataAt(path(L"places")))->get_Extent(places.out());
+  EXPECT_TRUE(envelopeOf(cells.get()).Contains(envelopeOf(places.get())));
 }
 
 // A tool that needs a raster's table, or takes features of several kinds, says so in its domain.

@@ -544,6 +544,7 @@ class GPRasterFuncBase : public IGPFunction {
   bool mergeWorkspace(IGPValue* value, BString& workspacePath, bool mayBecomeOutput);
   void placeGivenExtent(IArray* parameters, IArray* inputDatasets);
   void widenExtent(IArray* parameters, IEnvelope* extent, double distance, const Corners& aligned);
+  void widenForCells(IArray* parameters, double size);
   bool hasSingleFeatureInput(IArray* parameters);
   void deleteConvertedInputs();
   HRESULT appendMember(IRasterBandCollection* bands, IGPValue* member, IArray* extents);
