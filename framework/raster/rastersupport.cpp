@@ -241,13 +241,17 @@ class RasterSupport final : public Object<IRasterSupport> {
     return found.copyTo(raster);
   }
 
-  // Islands across 180 degrees may reach beyond the extent that their layer tells.
+  // Islands across 180 degrees may reach beyond the extent that their layer tells, and one place at infinity makes that
+  // endless.
   ComPtr<IEnvelope> extentAsMeant(IUnknown* value, const ComPtr<IEnvelope>& extent) {
-    const WKSEnvelope box = envelopeOf(extent.get());
+    WKSEnvelope box = envelopeOf(extent.get());
     const auto reference = told(extent, &IGeometry::get_SpatialReference);
     const auto system = coordinateSystemOf(reference.get());
     ComPtr<IUnknown> data;
-    if (!system || boxWhenMended(box, *system).Width() == box.Width()) return extent;
+    const bool isEndless = std::isinf(box.Width() + box.Height());
+    if (isEndless) box = extentOfPlaces(value, box);
+    if (!system || boxWhenMended(box, *system).Width() == box.Width())
+      return isEndless ? makeEnvelope(box, reference.get()) : extent;
     const KeptError quiet;
     const bool hasFeatures = query<IDEFeatureClass>(elementOf(value)) && SUCCEEDED(openData(value, data)) &&
                              query<IFeatureClass>(data);
@@ -428,6 +432,22 @@ class RasterSupport final : public Object<IRasterSupport> {
     if (!all || all->IsEmpty() || !settled) return;
     settled->PutExtent(qiroGPExtentGiven, makeEnvelope(*all, reference).get());
     put(environments, GPEnvConstants::c_extent, query<IUnknown>(settled).get());
+  }
+
+  WKSEnvelope extentOfPlaces(IUnknown* value, const WKSEnvelope& endless) {
+    WKSEnvelope all;
+    ComPtr<IUnknown> data;
+    ComPtr<IFeatureCursor> rows;
+    ComPtr<IFeature> row;
+    const KeptError quiet;
+    if (FAILED(openData(value, data)) || !query<IFeatureClass>(data) ||
+        FAILED(query<IFeatureClass>(data)->Search(nullptr, VARIANT_TRUE, rows.out())))
+      return endless;
+    while (rows->NextFeature(row.out()) == S_OK) {
+      const WKSEnvelope own = envelopeOf(told(row, &IFeature::get_Extent).get());
+      if (std::isfinite(own.Width() + own.Height())) all.Union(own);
+    }
+    return all.IsEmpty() ? endless : all;
   }
 
   // The query and selection of a layer, which counts in its features with their join; null for all rows.

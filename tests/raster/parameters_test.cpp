@@ -387,8 +387,15 @@ TEST_F(RasterParameters, ARunHasTheCellsThatItsUserGave) {
   elementAt<IDERasterBand>(bands.get(), 0)->get_CellSizeX(&size);
   EXPECT_EQ(size, 60);
 
-  // Also those of the outermost points.
-  createPoints(L"places", 6);
+  // Also those of the outermost points, but for one at infinity.
+  const auto places = createPoints(L"places", 6);
+  ComPtr<ICursor> rows;
+  ComPtr<IRowBuffer> row;
+  ASSERT_OK(places->Insert(VARIANT_TRUE, rows.out()));
+  ASSERT_OK(places->CreateRowBuffer(row.out()));
+  ASSERT_OK(setValue(row.get(), L"Shape", pointAt(INFINITY, INFINITY)));
+  ASSERT_OK(rows->InsertRow(row.get(), nullptr));
+  ASSERT_OK(rows->Flush());
   GPFunctionBase::PackGPValue(dataAt(path(L"places")).get(), parameters.get(), 0);
   GPFunctionBase::PackGPValue(valueOf(L"analysis_cell_size", L"4").get(), parameters.get(), 2);
   altered(elementAt<IGPParameter>(parameters.get(), 2));
@@ -396,10 +403,10 @@ TEST_F(RasterParameters, ARunHasTheCellsThatItsUserGave) {
       query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"points.tif"))).get(), parameters.get(),
       1);
   ASSERT_OK(tool->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
-  ComPtr<IEnvelope> cells, places;
+  ComPtr<IEnvelope> cells;
   query<IDEGeoDataset>(dataAt(folder.file(L"points.tif")))->get_Extent(cells.out());
-  query<IDEGeoDataset>(dataAt(path(L"places")))->get_Extent(places.out());
-  EXPECT_TRUE(envelopeOf(cells.get()).Contains(envelopeOf(places.get())));
+  EXPECT_TRUE(envelopeOf(cells.get()).Contains({0, 0, 5, 5}));
+  EXPECT_LT(envelopeOf(cells.get()).Width(), 20);
 }
 
 // A tool that needs a raster's table, or takes features of several kinds, says so in its domain.
