@@ -304,13 +304,12 @@ HRESULT GPUtilities::DecodeTableView(IGPValue* value, ITable** table, IQueryFilt
   return decodeAs(value, L"table", table, filter);
 }
 
-ComPtr<IUnknown> layerAsMeant(IGPValue* value) {
+ComPtr<IUnknown> layerAsMeant(IGPValue* value, bool isForScript) {
   const auto layer = layerObjectOf(value);
   const String where = told(value, &IGPFeatureLayer::get_WhereClause);
   const bool isNarrowed = !where.IsEmpty() && where != definitionOf(layer.get());
   auto ids = isNarrowed || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
-  // A selection that has ended in the map is still that of its result.
-  if (!ids && !rowsOf(layer.get()).ids) ids = selectedRowsOf(valueByNow(value).get());
+  if (isForScript && !ids && !rowsOf(layer.get()).ids) ids = selectedRowsOf(valueByNow(value).get());
   const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
   const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
   const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());

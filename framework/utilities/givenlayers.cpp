@@ -252,7 +252,7 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
     const auto layer = objectNamed(text);
     return layer && isMadeByTool(layer.get()) ? add(layer, name, use, nullptr) : text;
   }
-  const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get());
+  const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get(), true);
   if (own)
     return placeIn(value.get()).IsEmpty() || (!isMadeByTool(own.get()) && isOfOne(text) &&
                                               isSameObject(objectNamed(text).get(), own.get()))

@@ -20,7 +20,8 @@ ComPtr<IDataElement> elementIn(IGPValue* value);
 ComPtr<IFIDSet> selectedRowsOf(IGPValue* value);
 
 // The layer or table view that a value has. Where a tool has made it, others may have been selected there since: then a
-// copy with the rows that the value means.
-ComPtr<IUnknown> layerAsMeant(IGPValue* value);
+// copy with the rows that the value means. A script only names what it is given, and gets those of a selection that has ended
+// in the map, too; who selects in the layer does so where the map shows it.
+ComPtr<IUnknown> layerAsMeant(IGPValue* value, bool isForScript = false);
 
 }  // namespace qiro

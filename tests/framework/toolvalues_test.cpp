@@ -3,6 +3,7 @@
 #include <functional>
 #include <thread>
 
+#include "framework/utilities/givenlayers.h"
 #include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/layerrows.h"
@@ -202,7 +203,12 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
     ASSERT_OK(query<IGPFeatureLayer>(chosen)->AddToFIDSet(4));
     selection->Clear();
     EXPECT_OK(utilities->DecodeLayer(chosen.get(), layerOfChosen.out()));
-    EXPECT_TRUE(c.defined || told(layerOfChosen, &ILayerSelectionUse::get_UsesLayerSelection));
+    EXPECT_TRUE(c.defined ||
+                isSameObject(layerOfChosen, layer));  // others are selected there, for all to see
+    GivenLayers script;
+    const GivenLayers::Part running(&script);
+    const auto ofScript = GivenLayers::find(script.textFor(chosen));
+    EXPECT_TRUE(c.defined || told(ofScript, &ILayerSelectionUse::get_UsesLayerSelection));
   }
   query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
 
