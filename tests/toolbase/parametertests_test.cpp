@@ -193,6 +193,8 @@ TEST_F(ParameterTests, OutputsWithoutANameGetOneThatIsFree) {
 TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
   createTable(L"xx0", test::makeFields({test::makeField(L"OBJECTID", qiroFieldTypeOID)}));
   std::ofstream(folder.path() / "tmp0.dbf") << "a table";
+  std::filesystem::create_directory(folder.path() / "foreign.gdb");
+  std::ofstream(folder.path() / "foreign.gdb" / "a00000001") << "of another program";
   ComPtr<IFeatureDataset> water;
   ASSERT_OK(features->CreateFeatureDataset(L"water", nullptr, water.out()));
   const std::wstring city = folder.file(L"city.gdb"), place = folder.path().wstring();
@@ -215,7 +217,8 @@ TEST_F(ParameterTests, FreeNamesBelongToNothingElse) {
       {L"free", city, inCity(L"free")},
       {L"XX0", inCity(L"water"), inCity(L"water/XX00")},  // a geodatabase has each name once
       {L"tmp0.shp", place, folder.file(L"tmp00.shp")},
-      {L"city", place, folder.file(L"city0")}};  // "city.gdb" is there
+      {L"city", place, folder.file(L"city0")},  // "city.gdb" is there
+      {L"foreign", place, folder.file(L"foreign0")}};
   for (const auto& [base, where, expected] : unique) {
     ASSERT_OK(CreateUniqueNameBase(utilities.get(), nullptr, base, where, name));
     EXPECT_EQ(name, expected);

@@ -87,6 +87,16 @@ bool isTakenIn(WorkspaceObject& owner, const String& name) {
   }
 }
 
+// Also one that cannot be read, as that of another program.
+bool hasGeodatabase(const String& path) {
+  const KeptError quiet;
+  try {
+    return static_cast<bool>(Place::at(path + L".gdb", L"").lookedUp());
+  } catch (const Failure&) {
+    return true;
+  }
+}
+
 // What others are just putting there may look like something else for a moment: half of it like data of
 // another kind in a folder, and in a geodatabase like a name that is taken by no data.
 struct Settled {
@@ -128,7 +138,7 @@ bool Place::isFree() const {
   if (!isInFolder()) return true;
   FileSystemPath table(path());
   // Who makes a geodatabase of the name need not write its ending.
-  if (table.GetExtension(false).CompareNoCase(L"shp") != 0) return !at(path() + L".gdb", L"").lookedUp();
+  if (table.GetExtension(false).CompareNoCase(L"shp") != 0) return !hasGeodatabase(path());
   table.SetExtension(L"dbf");
   return !at(table, L"").lookedUp();
 }
