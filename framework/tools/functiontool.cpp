@@ -4,7 +4,9 @@
 #include <optional>
 
 #include "framework/tools/toolboxes.h"
+#include "framework/utilities/layervalue.h"
 #include "framework/utilities/meantvalue.h"
+#include "framework/utilities/valuebynow.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
@@ -199,10 +201,10 @@ HRESULT FunctionTool::GetRenderer(IGPParameter* parameter, IUnknown** renderer) 
 
 namespace {
 
-bool holdsValue(const ComPtr<IGPParameter3>& parameter) {
+ComPtr<IGPValue> valueIn(const ComPtr<IGPParameter3>& parameter) {
   ComPtr<IGPValue> value;
   GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
-  return isFilled(value.get());
+  return value;
 }
 
 // Outputs that nobody named are proposed, and described by what the inputs are. A step of a model has a variable there, which
@@ -212,10 +214,16 @@ HRESULT describeOutputs(IArray* parameters, IGPEnvironmentManager* environments,
     ComPtr<IGPSchema> schema;
     if (!output || FAILED(output->get_Schema(schema.out())) || !schema) continue;
     const bool isDerived = told(output, &IGPParameter::get_ParameterType) == qiroGPParameterTypeDerived;
-    const bool wasFilled = holdsValue(output);
-    if (wasFilled && !isDerived && told(output, &IGPParameter::get_Altered)) continue;
+    const auto before = valueIn(output);
+    const bool wasFilled = isFilled(before.get());
+    const bool wasGiven = wasFilled && told(output, &IGPParameter::get_Altered);
+    if (wasGiven && !isDerived) continue;
     RETURN_IF_FAILED(schema->UpdateSchema(output.get(), parameters, environments, tool));
-    if (!wasFilled && holdsValue(output)) query<IGPParameterEdit>(output)->put_Altered(VARIANT_FALSE);
+    const auto now = valueIn(output);
+    if (!wasFilled && isFilled(now.get())) query<IGPParameterEdit>(output)->put_Altered(VARIANT_FALSE);
+    // What a step has selected in this very data is selected for the next one, which may be run alone.
+    if (wasGiven && selectedRowsOf(before.get()) && placeKnownTo(before.get()) == placeKnownTo(now.get()))
+      RETURN_IF_FAILED(GPFunctionBase::PackGPValue(before.get(), output.get()));
   }
   return S_OK;
 }

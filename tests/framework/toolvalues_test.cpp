@@ -995,12 +995,21 @@ TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
     EXPECT_EQ(test::narrow(path.view()), test::narrow(c.path));
     EXPECT_EQ(fields > 0, c.described) << test::narrow(c.path);
   }
-  // In a step of a model a variable stands there, which may be empty, or know what an earlier run has made.
+  // In a step of a model a variable stands there, which may be empty, or know what an earlier run has made. The next step
+  // may be run alone, and works on what this one has selected.
+  const auto selecting = output(qiroGPParameterTypeDerived, nullptr, false);
+  const auto chosen = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);
+  const auto data = test::valueOf(L"DEFeatureClass", points.c_str());
+  ASSERT_OK(query<IGPLayer>(chosen)->put_NameString(points.c_str()));
+  ASSERT_OK(query<IGPLayer>(chosen)->putref_DataElement(query<IDataElement>(data).get()));
+  ASSERT_OK(chosen->AddToFIDSet(1));
+  ASSERT_OK(query<IGPParameterEdit>(selecting)->putref_Value(query<IGPValue>(chosen).get()));
   ComPtr<IGPTool> tool;
   ASSERT_OK(query<IGeoProcessorImpl>(geoprocessor)->FindTool(L"Given_test", tool.out()));
   for (const auto& [given, expected] :
        {std::pair(output(qiroGPParameterTypeRequired, nullptr, true), gdb() + L"/points_Given"),
-        {output(qiroGPParameterTypeDerived, (gdb() + L"/older").c_str(), false), points}}) {
+        {output(qiroGPParameterTypeDerived, (gdb() + L"/older").c_str(), false), points},
+        {selecting, points}}) {
     const auto variable = create<IGPVariable>(CLSID_GPVariable);
     const auto step = query<IGPParameterEdit>(given);
     variable->putref_Value(told(given, &IGPParameter::get_Value).get());
@@ -1010,6 +1019,8 @@ TEST_F(ToolValues, AnUnnamedOutputDoesNotBecomeItsInput) {
     ASSERT_OK(tool->Validate(test::arrayOf<IGPParameter>({input, given}).get(), VARIANT_TRUE,
                              test::environments().get(), messages.out()));
     EXPECT_EQ(test::narrow(test::textOf(query<IGPValue>(variable)).view()), test::narrow(expected));
+    const auto held = told(variable, &IGPVariable::get_Value);
+    EXPECT_EQ(told(held, &IGPFeatureLayer::get_FIDSet) != nullptr, given == selecting);
   }
 }
 
