@@ -189,15 +189,17 @@ void selectIn(IUnknown* layer, ITable& table, IFIDSet* ids) {
   };
   select(query<ILayerSelection>(layer)), select(query<ITableSelection>(layer));
 }
-ComPtr<ILayer> withRowsOf(const ComPtr<ILayer>& known, IGPValue* value, const String& where) {
-  const auto object = query<IUnknown>(known);
-  const bool isNarrowed = !where.IsEmpty() && where != definitionOf(object.get());
+
+bool isNarrowed(IUnknown* layer, const String& where) {
+  return !where.IsEmpty() && where != definitionOf(layer);
+}
+
+// What a tool has chosen in the layer of a file.
+void showRowsOf(IGPValue* value, const String& where, IUnknown* stored) {
   const auto ids = selectedRowsOf(value);
-  const auto table = ids && !rowsOf(object.get()).ids ? query<ITable>(dataOf(object.get())) : nullptr;
-  const auto copy = table || isNarrowed ? cloneOf(known) : known;
-  if (isNarrowed) check(query<ILayerDefinition>(copy)->put_DefinitionExpression(where));
-  if (table) selectIn(query<IUnknown>(copy).get(), *table, ids.get());
-  return copy;
+  const auto table = ids && !rowsOf(stored).ids ? query<ITable>(dataOf(stored)) : nullptr;
+  if (isNarrowed(stored, where)) check(query<ILayerDefinition>(stored)->put_DefinitionExpression(where));
+  if (table) selectIn(stored, *table, ids.get());
 }
 
 // A value that no layer stands behind, as tools make them and models keep them, may hide fields or rename them.
@@ -307,15 +309,15 @@ HRESULT GPUtilities::DecodeTableView(IGPValue* value, ITable** table, IQueryFilt
 ComPtr<IUnknown> layerAsMeant(IGPValue* value, bool isForScript) {
   const auto layer = layerObjectOf(value);
   const String where = told(value, &IGPFeatureLayer::get_WhereClause);
-  const bool isNarrowed = !where.IsEmpty() && where != definitionOf(layer.get());
-  auto ids = isNarrowed || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
+  const bool hasOwnCondition = isNarrowed(layer.get(), where);
+  auto ids = hasOwnCondition || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
   if (isForScript && !ids && !rowsOf(layer.get()).ids) ids = selectedRowsOf(valueByNow(value).get());
   const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
   const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
   const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());
-  if (hasRows && !isNarrowed) return SelectedRows::take(layer.get()), layer;
+  if (hasRows && !hasOwnCondition) return SelectedRows::take(layer.get()), layer;
   const auto copy = cloneOf(layer);
-  if (const auto narrowed = isNarrowed ? query<ILayerDefinition>(copy) : nullptr)
+  if (const auto narrowed = hasOwnCondition ? query<ILayerDefinition>(copy) : nullptr)
     check(narrowed->put_DefinitionExpression(where));
   if (!hasRows) selectIn(copy.get(), *table, ids.get());
   return keepLayerObject(value, copy.get()), copy;  // its own from now on
@@ -332,13 +334,20 @@ HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
     return answer([&] { return query<ILayer>(layerAsMeant(plain.get())).copyTo(layer); });
   const String where = told(plain, &IGPFeatureLayer::get_WhereClause);
   if (const auto known = knownLayer(name, placeKnownTo(plain.get())))
-    return answer([&] { return withRowsOf(known, plain.get(), where).copyTo(layer); });
+    return answer([&]() -> HRESULT {
+      // Other rows are shown by a layer of the tool's own: what it selects there takes no name from that of the map.
+      const auto object = query<IUnknown>(known);
+      const bool hasOthers =
+          isNarrowed(object.get(), where) || (selectedRowsOf(plain.get()) && !rowsOf(object.get()).ids);
+      return hasOthers ? MakeLayer(plain.get(), layer) : known.copyTo(layer);
+    });
   if (name.EndsWithNoCase(L".lyr")) {
     ComPtr<ILayer> stored;
     RETURN_IF_FAILED(OpenLayerFile(name, stored.out()));
     return answer([&] {
-      const String both = conditionInFile(definitionOf(query<IUnknown>(stored).get()), where);
-      return withRowsOf(stored, plain.get(), both).copyTo(layer);
+      const auto object = query<IUnknown>(stored);
+      showRowsOf(plain.get(), conditionInFile(definitionOf(object.get()), where), object.get());
+      return stored.copyTo(layer);
     });
   }
   return MakeLayer(plain.get(), layer);

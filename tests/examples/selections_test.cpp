@@ -7,6 +7,7 @@
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/com/createinstance.h"
+#include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/geoprocessor.h"
@@ -17,6 +18,7 @@
 #include "platform/gp/utilities.h"
 #include "platform/server/environment.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/support/latebound.h"
 #include "qiro/toolbase/replacedoutputs.h"
 #include "tests/support/environment.h"
@@ -147,6 +149,36 @@ TEST_F(Selections, OfALayerWithoutAMapDoNotStandForThoseOfAMapThatIsOpenedLater)
   call(L"DeleteFeatures_sample", {L"lots"});
   ASSERT_OK(utilities->putref_Map(nullptr));
   EXPECT_EQ(ask("SELECT group_concat(NUM) FROM \"all\""), "0,1,2,3");
+}
+
+// Whoever looks at the map selects there, and names its layer, whatever a tool has selected among rows of its own.
+TEST_F(Selections, AreThoseOfTheOpenMapForWhoNamesItsLayer) {
+  openWorkspace();
+  const Variant near(path(L"near").c_str()), copy(path(L"copy").c_str());
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto map = create<IMap>(CLSID_Map);
+  const auto shown = query<ILayerSelection>(layer);
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(open(L"all")).get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"lots"));
+  ASSERT_OK(map->AddLayer(query<ILayer>(layer).get()));
+  ASSERT_OK(create<IGPUtilitiesMap>(CLSID_GPUtilities)->putref_Map(map.get()));
+  const Variant result = call(L"SelectByLocation_sample", {L"lots", L"INTERSECT", near});
+  const auto made = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);
+  ComPtr<IGPValue> data;
+  ASSERT_OK(dataTypeByName(L"DEFeatureClass")->CreateValue(path(L"all").c_str(), data.out()));
+  ASSERT_OK(query<IGPLayer>(made)->put_NameString(L"lots"));
+  ASSERT_OK(query<IGPLayer>(made)->putref_DataElement(query<IDataElement>(data).get()));
+  ASSERT_OK(made->put_WhereClause(L"NUM < 4"));
+  for (const auto& [given, isOfMap] :
+       {std::pair(result, true), {Variant(query<IUnknown>(made).get()), false}}) {
+    ASSERT_OK(shown->Clear());
+    call(L"SelectByLocation_sample", {given, L"WITHIN_A_DISTANCE", near, Variant(2)});
+    EXPECT_EQ(told(layer, &ILayerSelectionUse::get_UsesLayerSelection) != VARIANT_FALSE, isOfMap);
+    ASSERT_OK(shown->SelectFeatures(where(L"NUM > 2").get(), qiroSelectionResultNew, VARIANT_FALSE));
+    call(L"CopyFeatures_sample", {L"lots", copy});
+    EXPECT_EQ(ask("SELECT group_concat(NUM) FROM copy"), "3,4,5");
+  }
+  ASSERT_OK(create<IGPUtilitiesMap>(CLSID_GPUtilities)->putref_Map(nullptr));
 }
 
 // Before rows were selected, by whatever way: as a name in a model, in a variable, as a text, or as data that was found.
