@@ -317,6 +317,9 @@ ComPtr<IUnknown> layerAsMeant(IGPValue* value, bool isForScript) {
   const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());
   if (hasRows && !hasOwnCondition) return SelectedRows::take(layer.get()), layer;
   const auto copy = cloneOf(layer);
+  // A script may hand it out: the map's layer keeps its name.
+  if (const auto own = isForScript && !isMadeByTool(layer.get()) ? query<ILayerWords>(copy) : nullptr)
+    check(own->put_Words(nameOfLayer(layer.get())));
   if (const auto narrowed = hasOwnCondition ? query<ILayerDefinition>(copy) : nullptr)
     check(narrowed->put_DefinitionExpression(where));
   if (!hasRows) selectIn(copy.get(), *table, ids.get());

@@ -209,6 +209,7 @@ TEST_F(ToolValues, AreTheRowsThatALayerShows) {
     const GivenLayers::Part running(&script);
     const auto ofScript = GivenLayers::find(script.textFor(chosen));
     EXPECT_TRUE(c.defined || told(ofScript, &ILayerSelectionUse::get_UsesLayerSelection));
+    EXPECT_TRUE(c.defined || isMadeByTool(ofScript.get()));  // handed out, it takes no name from the map's
   }
   query<IGPUtilitiesMap>(utilities)->putref_Map(nullptr);
 
