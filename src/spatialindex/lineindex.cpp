@@ -90,10 +90,10 @@ void LineIndex::Impl::create(std::int32_t value, const WKSEnvelope& extent) {
 
 // The ids in the bin index are one more than the keys.
 void LineIndex::Impl::addBox(std::int32_t id, std::int32_t key, const WKSEnvelope& box) {
+  step = 0;  // the next search without a distance finds out again how far to go
   if (finished_) {
     late_.push_back({box, key});
     lateExtent_.Union(box);
-    step = 0;  // the next search without a distance finds out again how far to go
   } else if (closestOnly) {
     tree_.add(PlanarMetric().boxOf({{box.XMin, box.YMin}, {box.XMax, box.YMax}}), {key, rankOf(id)});
   } else if (builder_) {

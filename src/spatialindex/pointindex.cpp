@@ -39,6 +39,7 @@ class PointIndex::Impl {
   };
   template <class Find>
   bool answer(IGeometry* geometry, double zTolerance, const Answers& answers, Find find);
+  void add(const PointIndexRec& point);
   void setReach();
   void offer(std::int32_t inputId, NearMatch match, bool testsZ);
 
@@ -48,14 +49,15 @@ class PointIndex::Impl {
   bool closestOnly = false, keepsNearest = false;
 
  private:
-  double farthest_ = 1;  // that searches without a distance go
+  WKSEnvelope reach_;  // of searches without a distance: the extents, and points outside of them
 };
 
-void PointIndex::Impl::setReach() {
-  const WKSEnvelope box = envelopeOf(extent.get());
-  const double diagonal = std::hypot(box.Width(), box.Height());
-  farthest_ = diagonal == 0 ? 1 : diagonal * 1.001;
+void PointIndex::Impl::add(const PointIndexRec& point) {
+  cells.add(point);
+  reach_.Union(point.x, point.y);
 }
+
+void PointIndex::Impl::setReach() { reach_.Union(envelopeOf(extent.get())); }
 
 // Kept matches have z values only where these were tested.
 void PointIndex::Impl::offer(std::int32_t inputId, NearMatch match, bool testsZ) {
@@ -127,7 +129,8 @@ std::optional<NearMatch> PointIndex::Impl::closestAnywhere(PointMeasure& measure
       return closest(measure, wanted);
     }
   }
-  wanted.radius = farthest_;
+  const double diagonal = std::hypot(reach_.Width(), reach_.Height());
+  wanted.radius = diagonal == 0 ? 1 : diagonal * 1.001;
   return closest(measure, wanted);
 }
 
@@ -164,7 +167,7 @@ bool PointIndex::AddFeature(std::int32_t id, IPoint* point) {
     RETURN_IF_FAILED(point->QueryCoords(&record.x, &record.y));
     RETURN_IF_FAILED(point->get_Z(&record.z));
     // An empty point is nowhere, and one at infinity near to nothing.
-    if (PlanarMetric().takes(Shape::point(record.x, record.y))) impl_->cells.add(record);
+    if (PlanarMetric().takes(Shape::point(record.x, record.y))) impl_->add(record);
     return S_OK;
   }));
 }

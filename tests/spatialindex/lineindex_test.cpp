@@ -133,7 +133,8 @@ TEST(LineIndex, PrefersSmallerIdsAndPlacesInsideOfWhatIsShared) {
 TEST(LineIndex, ReachesWhatCameLateAndFarAway) {
   LineIndex index;
   ASSERT_TRUE(index.Create(0, true, true, nullptr, true));
-  index.AddFeature(1, makeGeometry(lineOf({{0, 0}, {1, 0}})).get());
+  index.AddInputExtent(makeEnvelope({0, 0, 1, 1}).get());
+  index.AddFeature(1, makeGeometry(lineOf({{90, 0}, {91, 0}})).get());
   index.FinishAdding();
   EXPECT_EQ(closest(index, Shape::point(0, 0)).id, 1);
   index.AddFeature(2, makeGeometry(lineOf({{500, 0}, {600, 0}})).get());

@@ -105,6 +105,13 @@ TEST(PointIndex, AnyExtentWillDo) {
   }
 }
 
+TEST(PointIndex, ReachesPointsFarFromTheExtent) {
+  PointIndex index(1, makeEnvelope({0, 0, 10, 10}).get());
+  index.AddInputExtent(nullptr);
+  index.AddFeature(1, makePoint(500, 0).get());
+  EXPECT_EQ(closest(index, Shape::point(0, 0)).distance, 500);
+}
+
 TEST(PointIndex, OrdersByDistanceThenZThenId) {
   PointIndex index(10, makeEnvelope({0, 0, 10, 10}).get());
   for (const auto& [id, x, z] :
