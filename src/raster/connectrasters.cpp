@@ -1,13 +1,13 @@
 // What an operator has computed becomes the raster that the output names. Its cells are computed while they
 // are saved, and looked at for the statistics on their way.
 #include "platform/com/createinstance.h"
-#include "platform/datafiles/catalogpath.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/raster/rasterstatus.h"
 #include "platform/raster/rasterworkspace.h"
 #include "qiro/raster/gprasterfuncbase.h"
 #include "qiro/toolbase/gpfunctionbase.h"
 #include "src/raster/values.h"
+#include "src/toolbase/placeofvalue.h"
 
 namespace qiro {
 
@@ -56,18 +56,6 @@ class StatisticsOfSave {
   std::int32_t automatic_ = 0;
   VARIANT_BOOL trusts_ = VARIANT_FALSE;
 };
-
-String nameOf(IDataset* dataset) {
-  BString name;
-  if (dataset) dataset->get_Name(name.out());
-  return name.c_str();
-}
-
-bool isStoredIn(IDataset* dataset, IWorkspace* workspace) {
-  ComPtr<IWorkspace> own;
-  return dataset && SUCCEEDED(dataset->get_Workspace(own.out())) &&
-         GEOUTIL_IsSameWorkspace(own.get(), workspace);
-}
 
 // An item of a raster catalog is called by its row.
 bool isCatalogItem(IDataset* dataset) {
@@ -138,18 +126,12 @@ HRESULT GPRasterFuncBase::ConnectOutRDSToDERDS(IRasterDataset* produced, IDERast
   if (GEOUTIL_GetBandCount(produced) < 1) return E_FAIL;
   RETURN_IF_FAILED(GetRasterFileInfo(query<IDEGeoDataset>(output).get(), target.name, target.format,
                                      target.workspace.out()));
-  // A row of a catalog has a file of its own, which is no raster of the geodatabase.
-  const bool isNeighbour = !isTemporary(produced) && !target.isInCatalog() && !isCatalogItem(stored.get()) &&
-                           isStoredIn(stored.get(), target.workspace.get());
-  if (isNeighbour) {
-    // It stays where it is, and the output leads there.
-    const auto element = query<IDataElement>(output);
-    GPCatalogPath path(GetParentFromString(pathOf(element.get()), true, false));
-    path.AppendFile(nameOf(stored.get()));
-    if (target.name.CompareNoCase(nameOf(stored.get())) != 0)
-      RETURN_IF_FAILED(element->put_CatalogPath(path));
-    return finishOutput(stored.get(), output);
-  }
+  // A row of a catalog has a file of its own, which is no raster of the geodatabase. What lies elsewhere, be it
+  // beside the output, may be an input that the operator hands back: its cells are copied.
+  const bool isInPlace =
+      !isTemporary(produced) && !target.isInCatalog() && !isCatalogItem(stored.get()) &&
+      Place::of(stored.get()) == placeOfElement(*query<IDataElement>(output), *m_utilities);
+  if (isInPlace) return finishOutput(stored.get(), output);
   ComPtr<IRaster> raster;
   RETURN_IF_FAILED(dataset->CreateFullRaster(raster.out()));
   return raster ? saveAsOutput(raster.get(), output) : E_FAIL;

@@ -391,17 +391,22 @@ TEST_F(RasterBase, AnOperatorThatTakesNoNameIsNotRun) {
             E_NOTIMPL);
 }
 
-TEST_F(RasterBase, ADatasetOfAnotherFolderIsCopiedToTheOutput) {
+// One beside the output may be an input that the operator hands back.
+TEST_F(RasterBase, ADatasetOfAnotherPlaceIsCopiedToTheOutput) {
   const TemporaryFolder elsewhere;
-  const auto output = named(L"result.tif");
   save(relief().get(), L"made.tif", L"TIFF");
-  std::filesystem::rename(file("made.tif"), elsewhere.path() / "made.tif");
-  ComPtr<IRasterDataset> made;
-  ASSERT_OK(RasterUtil::OpenRasterDataset(elsewhere.file(L"made.tif").c_str(), made.out()));
-  ASSERT_OK(tool->ConnectOutRasterToDERasterDataset(query<IGeoDataset>(made).detach(),
-                                                    query<IDERasterDataset>(output).get()));
-  EXPECT_EQ(narrow(textOf(output).view()), file("result.tif"));
-  EXPECT_EQ(numbersOf(open(L"result.tif").get()), numbersOf(relief().get()));
+  std::filesystem::copy(file("made.tif"), elsewhere.path() / "made.tif");
+  for (const std::wstring& place : {elsewhere.file(L"made.tif"), folder.file(L"made.tif")}) {
+    const auto output = named(L"result.tif");
+    ComPtr<IRasterDataset> made;
+    ASSERT_OK(RasterUtil::OpenRasterDataset(place.c_str(), made.out()));
+    ASSERT_OK(tool->ConnectOutRasterToDERasterDataset(query<IGeoDataset>(made).detach(),
+                                                      query<IDERasterDataset>(output).get()));
+    EXPECT_EQ(narrow(textOf(output).view()), file("result.tif"));
+    ASSERT_TRUE(std::filesystem::exists(file("result.tif"))) << narrow(place);
+    EXPECT_EQ(numbersOf(open(L"result.tif").get()), numbersOf(relief().get()));
+    std::filesystem::remove(file("result.tif"));
+  }
 }
 
 // Its user loses patience half way.
