@@ -68,7 +68,7 @@ class SearchExtent {
   // Halves the way between a window that holds too little and one that holds enough.
   WKSEnvelope around(const WKSEnvelope& searched, const WKSEnvelope& data, std::uint32_t count) const {
     constexpr int kSteps = 16;
-    WKSEnvelope enough = united(data, searched), window = data;
+    WKSEnvelope enough = united(data, searched);
     WKSEnvelope tooLittle = shared(grown(searched, searched.Distance(data)), enough);
     const double tolerance =
         1e-7 * (std::fabs(data.XMin) + std::fabs(data.YMin) + std::fabs(data.XMax) + std::fabs(data.YMax));
@@ -81,14 +81,10 @@ class SearchExtent {
       const WKSEnvelope middle{
           std::midpoint(tooLittle.XMin, enough.XMin), std::midpoint(tooLittle.YMin, enough.YMin),
           std::midpoint(tooLittle.XMax, enough.XMax), std::midpoint(tooLittle.YMax, enough.YMax)};
-      if (sample(middle, count).IsEmpty()) {
-        tooLittle = middle;
-      } else {
-        enough = middle;
-        window = shared(middle, data);
-      }
+      (sample(middle, count).IsEmpty() ? tooLittle : enough) = middle;
     }
-    return shared(grown(window, kMargin * diagonalOf(window)), data);
+    // Of places beside the data, too, one of these features is no farther away than the diagonal.
+    return shared(grown(enough, kMargin * diagonalOf(enough)), data);
   }
 
  private:

@@ -82,6 +82,21 @@ TEST_F(SearchExtentOfClass, HoldsTheNearestFeatures) {
   EXPECT_TRUE(isSmaller);
 }
 
+// From the far end, what lies beside the window is nearer than what it holds.
+TEST_F(SearchExtentOfClass, HoldsWhatIsNearestToPlacesOutsideOfTheData) {
+  const auto reference = spatialReferenceOf(4326);
+  const auto candidates = createPlaces(L"town", {5, 0, 10, 10}, 1200, {{1, 5}, {0, 2.2}});
+  KNN_index_planar planar(nullptr, false);
+  KNN_index_geodesic geodesic(nullptr, false);
+  for (KNN_index_base* const index : std::initializer_list<KNN_index_base*>{&planar, &geodesic}) {
+    const auto extent = index->determine_search_extent_of_feature_class_for_knn(
+        candidates.get(), nullptr, makeEnvelope({-4, 5, 0, 5.01}, reference.get()).get(), 1,
+        std::numeric_limits<double>::max());
+    ASSERT_TRUE(extent);
+    EXPECT_TRUE(envelopeOf(extent.get()).Contains({0, 2.2, 0, 2.2}));
+  }
+}
+
 // On this map the place in the east seems eight times as far away as the one in the north, and is nearer.
 TEST_F(SearchExtentOfClass, HoldsWhatAMapShowsFarAway) {
   const auto map = CoordinateSystem::fromCode(4087), globe = CoordinateSystem::fromCode(4326);
