@@ -27,9 +27,9 @@ WKSEnvelope shared(WKSEnvelope a, const WKSEnvelope& b) { return a.Intersect(b),
 
 class SearchExtent {
  public:
-  SearchExtent(IFeatureClass* candidates, IQueryFilter* filter, ISpatialReference* reference, bool geodesic,
-               Geometry_index::Cancel_tracker& tracker)
-      : candidates_(candidates), filter_(filter), reference_(reference), tracker_(tracker) {
+  SearchExtent(IFeatureClass* candidates, IQueryFilter* filter, const WKSEnvelope& all,
+               ISpatialReference* reference, bool geodesic, Geometry_index::Cancel_tracker& tracker)
+      : candidates_(candidates), filter_(filter), all_(all), reference_(reference), tracker_(tracker) {
     const auto system = coordinateSystemOf(reference);
     if (geodesic && system && system->kind() == CoordinateSystem::Kind::geographic) radians_ = system->unit();
   }
@@ -63,7 +63,7 @@ class SearchExtent {
       }
       check(read);
       const WKSEnvelope box = envelopeOf(shape.get());
-      if (!window.Contains(box)) continue;
+      if (box.IsEmpty() || !window.Contains(box)) continue;
       extent.Union(box);
       if (++found == count) return extent;
     }
@@ -102,9 +102,12 @@ class SearchExtent {
     if (filter_) check(filter_->get_WhereClause(clause.out()));
     const std::wstring fields = std::wstring(idField.view()) + L"," + std::wstring(shapeField.view());
     check(filter->put_SubFields(fields.c_str()));
-    check(filter->putref_Geometry(query<IGeometry>(makeEnvelope(window, reference_)).get()));
-    check(filter->put_GeometryField(shapeField.get()));
-    check(filter->put_SpatialRel(qiroSpatialRelIndexIntersects));
+    // An index lists all that it finds before the first feature comes.
+    if (!window.Contains(all_)) {
+      check(filter->putref_Geometry(query<IGeometry>(makeEnvelope(window, reference_)).get()));
+      check(filter->put_GeometryField(shapeField.get()));
+      check(filter->put_SpatialRel(qiroSpatialRelIndexIntersects));
+    }
     check(filter->putref_OutputSpatialReference(shapeField.get(), reference_));
     check(filter->put_WhereClause(clause.get()));
     ComPtr<IFeatureCursor> cursor;
@@ -114,6 +117,7 @@ class SearchExtent {
 
   IFeatureClass* candidates_;
   IQueryFilter* filter_;
+  WKSEnvelope all_;  // the extent of the class
   ISpatialReference* reference_;
   Geometry_index::Cancel_tracker& tracker_;
   double radians_ = 0;  // in one unit, where distances are geodesic and coordinates are angles
@@ -175,7 +179,8 @@ ComPtr<IEnvelope> KNN_index_base::determine_search_extent_of_feature_class_for_k
       if (!found) return nullptr;
       return makeEnvelope(transformed(envelopeOf(found.get()), *globe, *system), reference.get());
     }
-    WKSEnvelope data = extentOf(candidates, reference.get(), geodesic);
+    const WKSEnvelope all = extentOf(candidates, reference.get(), geodesic);
+    WKSEnvelope data = all;
     if (!geodesic && max_distance < std::numeric_limits<double>::max()) {
       WKSEnvelope reached = searched;
       reached.Expand(kMargin * max_distance, kMargin * max_distance, false);
@@ -183,7 +188,7 @@ ComPtr<IEnvelope> KNN_index_base::determine_search_extent_of_feature_class_for_k
     }
     if (data.IsEmpty() || searched.IsEmpty()) return nullptr;
 
-    const SearchExtent extent(candidates, filter, reference.get(), geodesic, *impl_);
+    const SearchExtent extent(candidates, filter, all, reference.get(), geodesic, *impl_);
     const bool isWide = geodesic && spanTheGlobe(searched, data, reference.get());
     if (!isWide && k <= kMostNeighbours && !extent.sample(data, std::max(2 * k, kMostNeighbours)).IsEmpty()) {
       data = extent.around(searched, data, k);
