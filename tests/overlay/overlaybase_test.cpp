@@ -194,6 +194,28 @@ TEST_F(Overlays, LeaveOutAreasAndLengthsOfShapes) {
   }
 }
 
+// Also where new rows are of another one by the default of their column.
+TEST_F(Overlays, MakeFeaturesOfTheGivenSubtype) {
+  const auto made = overlay(createClass(L"a", qiroGeometryPolygon, {}).get(), nullptr, nullptr);
+  const auto kind = makeField(L"KIND", qiroFieldTypeInteger);
+  ASSERT_OK(query<IFieldEdit>(kind)->put_DefaultValue(Variant(1)));
+  const auto fields = makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
+                                  kind, makeField(L"WIDTH", qiroFieldTypeInteger)});
+  ComPtr<IFeatureClass> roads;
+  ASSERT_OK(features->CreateFeatureClass(L"roads", fields.get(), nullptr, nullptr, qiroFTSimple, L"Shape",
+                                         L"", roads.out()));
+  const auto subtypes = query<ISubtypes>(roads);
+  ASSERT_OK(subtypes->put_SubtypeFieldName(L"KIND"));
+  for (const std::int32_t code : {1, 2}) {
+    ASSERT_OK(subtypes->AddSubtype(code, std::to_wstring(code).c_str()));
+    ASSERT_OK(subtypes->put_DefaultValue(code, L"WIDTH", Variant(code * 10)));
+  }
+  for (const std::int32_t code : {2, 1})
+    EXPECT_OK(made->CreateFeatureFromElement(roads.get(), code, query<IGeometry>(makePoint(1, 2)).get()));
+  EXPECT_EQ(valuesOf(query<ITable>(roads).get(), L"KIND"), "2 1");
+  EXPECT_EQ(valuesOf(query<ITable>(roads).get(), L"WIDTH"), "20 10");
+}
+
 TEST_F(Overlays, GiveVerticesTheValuesOfTheirSource) {
   const auto made = overlay(createClass(L"a", qiroGeometryPolygon, {}).get(), nullptr, nullptr);
   Shape source(qiroGeometryPolyline), target(qiroGeometryPolyline);

@@ -587,8 +587,12 @@ HRESULT RowObject::put_SubtypeCode(std::int32_t code) {
 
 HRESULT RowObject::InitDefaultValues() {
   const store::TableInfo& info = *layout_->info;
+  const std::int32_t ofSubtype = info.find(info.subtypeField);
+  Variant given;
+  if (ofSubtype >= 0) get_Value(ofSubtype, given.out());
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(info.fields.size()); ++i) {
     const Variant& value = info.fields[static_cast<std::size_t>(i)].defaultValue;
+    if (i == ofSubtype && !given.isEmpty()) continue;  // the row is one already
     if (!value.isEmpty()) RETURN_IF_FAILED(put_Value(i, value));
   }
   if (info.subtypes.empty()) return S_OK;
