@@ -10,15 +10,34 @@ constexpr std::size_t kMany = 512;  // edges that are looked up by their height
 double cross(WKSPoint a, WKSPoint b) { return a.X * b.Y - a.Y * b.X; }
 bool goesUp(WKSPoint way) { return way.Y > 0 || (way.Y == 0 && way.X > 0); }
 
+double farthest(const WKSEnvelope& box) {
+  return std::max({std::fabs(box.XMin), std::fabs(box.XMax), std::fabs(box.YMin), std::fabs(box.YMax)});
+}
+// Of the edges that reach into an area.
+double farthestAround(const WKSEnvelope& area, const Outline& outline) {
+  double found = 0;
+  for (std::size_t run = 0; run < outline.starts.size(); ++run) {
+    const std::size_t from = outline.starts[run], to = outline.end(run);
+    for (std::size_t i = outline.dimension == 2 ? from : from + 1; i < to; ++i) {
+      const WKSPoint a = outline.corners[i > from ? i - 1 : to - 1].at, b = outline.corners[i].at;
+      const WKSEnvelope edge{std::min(a.X, b.X), std::min(a.Y, b.Y), std::max(a.X, b.X), std::max(a.Y, b.Y)};
+      if (!edge.Disjoint(area)) found = std::max(found, farthest(edge));
+    }
+  }
+  return found;
+}
+
 }  // namespace
 
 bool Arrangement::arrange(std::span<const std::shared_ptr<const Outline>> outlines, const WKSEnvelope& area,
                           double tolerance, std::initializer_list<std::pair<Wanted, Picked*>> picks) {
   // Places nearer to each other than that cannot be told apart by calculating.
   constexpr double rounding = 4e-15;
-  const double farthest =
-      std::max({std::fabs(area.XMin), std::fabs(area.XMax), std::fabs(area.YMin), std::fabs(area.YMax)});
-  tolerance = std::max(tolerance, rounding * farthest);
+  tolerance = std::max(tolerance, rounding * farthest(area));
+  for (const auto& outline : outlines) {  // long edges cross as inexactly as their ends are far away
+    if (rounding * farthest(outline->box) > tolerance)
+      tolerance = std::max(tolerance, rounding * farthestAround(area, *outline));
+  }
   std::size_t corners = 0;
   for (const auto& outline : outlines) corners += outline->corners.size();
   for (const double largest = kLargestTolerance * tolerance; tolerance <= largest; tolerance *= 4) {

@@ -206,6 +206,22 @@ TEST(TopologyEngine, FindsAllOverALargeShapeWithCrowdedCorners) {
   EXPECT_EQ(client.results.size(), 4'000U);
 }
 
+// Where such an edge crosses a small shape is not known to the last digits that this one has.
+TEST(TopologyEngine, FindsAllAlongAnEdgeFromFarAway) {
+  constexpr double kFar = 1e6;
+  Shape line(qiroGeometryPolyline);
+  line.beginPart();
+  line.add({-kFar, 0.5 - 0.3 * kFar}), line.add({kFar, 0.5 + 0.3 * kFar});
+  const Shape half = polygon({line.xy[0], line.xy[1], {kFar, -kFar}});
+  std::vector<Shape> lots;
+  for (int i = 1; i <= 100; ++i) lots.push_back(square(i / 7.0, i / 7.0 * 0.3, 1));
+  for (const Shape& large : {line, half}) {
+    MemoryClient client({{large}, lots});
+    ASSERT_EQ(overlay(client, te_pieces).code, 0);
+    EXPECT_EQ(client.results.size(), lots.size());
+  }
+}
+
 TEST(TopologyEngine, ALargeShapeIsLoadedOnceForAllTiles) {
   MemoryClient client = rowOverLarge(50, 100);
   ASSERT_EQ(overlay(client, te_pieces, 0, 4).code, 0);
