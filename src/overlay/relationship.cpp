@@ -182,9 +182,11 @@ bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
     case LocationMethod::identical:
       return !exactly && holds(shape_, input) && holds(input, shape_) && mayNearlyCover(input);
     case LocationMethod::completelyContains:
-      return exactly && distanceBetween(boundaryOf(input), shape_) <= tolerance;
+      // What lies on a line hardly ever does so exactly.
+      return exactly ? distanceBetween(boundaryOf(input), shape_) <= tolerance
+                     : input.dimension() == 1 && holds(input, shape_) && prepared_.isWithin(input, tolerance);
     case LocationMethod::completelyWithin:
-      if (!exactly) return false;
+      if (!exactly) return shape_.dimension() == 1 && holds(shape_, input) && mayNearlyCover(input);
       if (!outline_) outline_.emplace(boundaryOf(shape_));
       return outline_->isWithin(input, tolerance);
     case LocationMethod::boundaryTouches:

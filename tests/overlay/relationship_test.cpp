@@ -55,6 +55,26 @@ TEST(Relationships, SegmentsAreSharedThoughTheLineCrossesItselfThere) {
   }
 }
 
+TEST(Relationships, HoldOnSlantedLinesToo) {
+  const auto line = [](WKSPoint from, WKSPoint to) {
+    Shape shape(qiroGeometryPolyline);
+    shape.beginPart();
+    shape.add(from), shape.add(to);
+    return shape;
+  };
+  const Shape road = line({0.1, 0}, {3.1, 1});
+  const std::pair<Shape, bool> cases[] = {{Shape::point(1.1, 1 / 3.0), true},
+                                          {line({1.1, 1 / 3.0}, {2.4, 2.3 / 3}), true},
+                                          {Shape::point(3.1, 1 - 1e-9), false},
+                                          {line({1.1, 1 / 3.0}, {3.1, 1 - 1e-9}), false},
+                                          {Shape::point(1.1, 0.35), false}};
+  for (const auto& [stop, isOnIt] : cases) {
+    const Relationship within{LocationMethod::completelyWithin, 0, 0.001};
+    EXPECT_EQ(SelectingShape(road, within).selects(stop), isOnIt) << stop.xy.back().X;
+    EXPECT_EQ(SelectingShape(stop, *converseOf(within)).selects(road), isOnIt) << stop.xy.back().X;
+  }
+}
+
 // What is asked once is answered by the whole shape, what is asked often by a part of it.
 TEST(Relationships, OfALargeShapeAreThoseOfItsParts) {
   constexpr double tolerance = 0.002;
