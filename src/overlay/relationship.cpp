@@ -173,11 +173,15 @@ bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
     return box.Contains(inner.extent());
   };
   switch (relationship_.method) {
-    case LocationMethod::contains:
     case LocationMethod::containsClementini:
+      if (exactly) return shape_.dimension() == 0 && distanceBetween(boundaryOf(input), shape_) <= tolerance;
+      [[fallthrough]];
+    case LocationMethod::contains:
       return !exactly && holds(input, shape_) && prepared_.isWithin(input, tolerance);
-    case LocationMethod::within:
     case LocationMethod::withinClementini:
+      if (exactly) return input.dimension() == 0 && isNearOutline(input);
+      [[fallthrough]];
+    case LocationMethod::within:
       return !exactly && holds(shape_, input) && mayNearlyCover(input);
     case LocationMethod::identical:
       return !exactly && holds(shape_, input) && holds(input, shape_) && mayNearlyCover(input);
@@ -187,8 +191,7 @@ bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
                      : input.dimension() == 1 && holds(input, shape_) && prepared_.isWithin(input, tolerance);
     case LocationMethod::completelyWithin:
       if (!exactly) return shape_.dimension() == 1 && holds(shape_, input) && mayNearlyCover(input);
-      if (!outline_) outline_.emplace(boundaryOf(shape_));
-      return outline_->isWithin(input, tolerance);
+      return isNearOutline(input);
     case LocationMethod::boundaryTouches:
     case LocationMethod::shareALineSegment:
     case LocationMethod::crossedByTheOutline:
@@ -196,6 +199,11 @@ bool SelectingShape::mayTolerate(bool exactly, const Shape& input) const {
     default:
       return false;
   }
+}
+
+bool SelectingShape::isNearOutline(const Shape& input) const {
+  if (!outline_) outline_.emplace(boundaryOf(shape_));
+  return outline_->isWithin(input, relationship_.tolerance);
 }
 
 // As far as some of its vertices tell: most that are not covered have one outside.

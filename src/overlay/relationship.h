@@ -69,6 +69,7 @@ class SelectingShape {
   const SelectingShape& around(const Shape& input) const;
   bool isOfVertices(const Shape& input) const;
   bool mayTolerate(bool exactly, const Shape& input) const;
+  bool isNearOutline(const Shape& input) const;
   bool mayNearlyCover(const Shape& input) const;
   bool testTogether(const Shape& input) const;
   bool test(const Shape& input) const;

@@ -75,6 +75,19 @@ TEST(Relationships, HoldOnSlantedLinesToo) {
   }
 }
 
+// Whether numbers put it just inside or just outside.
+TEST(Relationships, LeaveOutPointsOnASlantedOutline) {
+  Shape lot(qiroGeometryPolygon);
+  lot.beginPart();
+  for (const WKSPoint corner : {WKSPoint{0.1, 0}, {0.1, 1}, {3.1, 1}, {0.1, 0}}) lot.add(corner);
+  const Relationship within{LocationMethod::withinClementini, 0, 0.001};
+  for (const double inwards : {-1e-9, 1e-9, 0.01}) {
+    const Shape tree = Shape::point(1.1, 1 / 3.0 + inwards);
+    EXPECT_EQ(SelectingShape(lot, within).selects(tree), inwards == 0.01) << inwards;
+    EXPECT_EQ(SelectingShape(tree, *converseOf(within)).selects(lot), inwards == 0.01) << inwards;
+  }
+}
+
 // What is asked once is answered by the whole shape, what is asked often by a part of it.
 TEST(Relationships, OfALargeShapeAreThoseOfItsParts) {
   constexpr double tolerance = 0.002;
