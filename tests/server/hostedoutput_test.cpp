@@ -246,6 +246,21 @@ TEST_F(HostedOutputOnServer, KeepsThePopupsOfAllWhoPublishAtOnce) {
   EXPECT_EQ(objectsIn(arrayIn(objectIn(service(L"Old").get(), L"data").get(), L"layers").get()).size(), 4u);
 }
 
+// Columns for shapes of any kind: the rows tell which it is, also beside a curve and a place at infinity.
+TEST_F(HostedOutputOnServer, FindsTheKindOfItsShapesBesideOddOnes) {
+  ASSERT_EQ(
+      database.ask("CREATE TABLE parks (id int PRIMARY KEY, geom geometry(Geometry, 4326)); "
+                   "INSERT INTO parks VALUES (1, ST_SetSRID(ST_MakePoint('Infinity', 'Infinity'), 4326)), "
+                   "(2, 'SRID=4326;CURVEPOLYGON(CIRCULARSTRING(0 0, 4 0, 4 4, 0 4, 0 0))'), "
+                   "(3, 'SRID=4326;POLYGON((0 0, 1 0, 1 1, 0 0))')"),
+      "");
+  const auto script = parseJson(R"({"layers": [{"position": 1, "catalogPath": )" +
+                                toUtf8(quotedJson(pathOf("parks"))) + "}]}");
+  HostedGPFeatureOutput run;
+  ASSERT_OK(run.GetFeatureOutputJson(parseJson("{}").get(), script.get(), L"", result.out())) << log;
+  EXPECT_NE(jsonText(*result).find(R"("geometryType":"qiroGeometryPolygon")"), std::string::npos);
+}
+
 // Whatever goes wrong, the run takes back its own layer and table and never those of others with such names.
 TEST_F(HostedOutputOnServer, LeavesNamesakesAlone) {
   const ServerRequestScope scope(portal.request());

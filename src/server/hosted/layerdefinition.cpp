@@ -3,12 +3,15 @@
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
+#include "platform/com/losses.h"
 #include "platform/com/propertyset.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/geometrydef.h"
+#include "platform/geodatabase/shapeforcopy.h"
 #include "platform/geometry/geometry.h"
 #include "platform/server/jsonfields.h"
 #include "platform/server/jsongeometry.h"
+#include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 
 namespace qiro {
@@ -73,19 +76,26 @@ ComPtr<IGeometryDef> definitionOf(IFeatureClass& features, const BString& shape)
   return definition;
 }
 
-// Null for shapes of several kinds; points where there are none.
+// Null for shapes of several kinds; points where there are none. Curves count as the lines that clients get, and
+// shapes that these do not get not at all.
 qiroGeometryType commonKind(IFeatureClass& features) {
+  const Losses unheard(L"", [](const std::wstring&) {});
   const auto shapes = create<IQueryFilter>(CLSID_QueryFilter);
   ComPtr<IFeatureCursor> rows;
   BString field;
+  std::int32_t at = -1;
   check(features.get_ShapeFieldName(field.out()));
+  check(features.FindField(field, &at));
   check(shapes->put_SubFields(field));
   check(features.Search(shapes.get(), VARIANT_TRUE, rows.out()));
   auto common = qiroGeometryNull;
   for (const ComPtr<IFeature>& feature : elementsOf(rows)) {
     ComPtr<IGeometry> shape;
     auto kind = qiroGeometryNull;
-    check(feature->get_Shape(shape.out()));
+    if (const HRESULT read = feature->get_Shape(shape.out()); FAILED(read)) {
+      if (!hasNoPlace(*feature, at)) throw read;
+      takeErrorText();
+    }
     if (!shape) continue;
     check(shape->get_GeometryType(&kind));
     if (common != qiroGeometryNull && kind != common) return qiroGeometryNull;
