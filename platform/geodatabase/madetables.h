@@ -21,8 +21,9 @@ class MadeTables {
  public:
   MadeTables();
 
-  static void note(ITable& table);  // nothing happens where nobody keeps a record
-  static bool has(ITable& table);   // false where the database has no such numbers
+  static void note(ITable& table);    // nothing happens where nobody keeps a record
+  static bool has(ITable& table);     // false where the database has no such numbers
+  static void forget(ITable& table);  // others have it now: it stays, whatever becomes of the work
 
   struct Record {
     std::mutex mutex;

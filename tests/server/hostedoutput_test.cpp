@@ -219,6 +219,7 @@ TEST_F(HostedOutputOnServer, StaysWhenALaterRunFails) {
   ASSERT_OK(run.GetFeatureOutputJson(name.get(), parseJson(metadata()).get(), L"", result.out())) << log;
   EXPECT_EQ(run.GetFeatureOutputJson(name.get(), parseJson(R"({"layers": []})").get(), L"", result.out()),
             E_FAIL);
+  EXPECT_LT(run.GetFeatureOutputJson(name.get(), parseJson(metadata()).get(), L"", result.out()), 0);
   EXPECT_TRUE(service(L"Traffic"));
   EXPECT_EQ(tables(), "others roads towns");
 }

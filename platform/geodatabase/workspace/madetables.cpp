@@ -40,4 +40,12 @@ bool MadeTables::has(ITable& table) {
   return record->tables.contains(number);
 }
 
+void MadeTables::forget(ITable& table) {
+  Record* const record = recordOfThread.get();
+  const std::wstring number = numberOf(table);
+  if (!record) return;
+  const std::lock_guard lock(record->mutex);
+  record->tables.erase(number);
+}
+
 }  // namespace qiro

@@ -145,7 +145,11 @@ HRESULT HostedGPFeatureOutput::publish(IJSONObject& outputName, IJSONObject& ser
   RETURN_IF_FAILED(LayersUpdate());
   if (FAILED(UpdateItem(userItem.get()))) LogCOMError(true);
   if (FAILED(PortalHelper::RefreshItem(m_itemId))) LogCOMError(true);
-  return BuildUrlOutputs(output);
+  RETURN_IF_FAILED(BuildUrlOutputs(output));
+  // A later run of the same request may name the same tables, and fail.
+  for (const LayerInfo& layer : m_layerInfos)
+    if (FAILED(answer([&] { OutputPlace(layer.catalogPath).leaveToService(); }))) LogCOMError(true);
+  return S_OK;
 }
 
 // Services name rows by their ids: a table that has none of its own is refused before anything is made.

@@ -43,6 +43,7 @@ ComPtr<ITable> OutputPlace::openTable() const {
 }
 
 bool OutputPlace::isOfRequest() const { return MadeTables::has(*openTable()); }
+void OutputPlace::leaveToService() const { MadeTables::forget(*openTable()); }
 
 Match OutputPlace::isCalled(const std::wstring& name) const {
   if (name.empty()) return Match::maybe;

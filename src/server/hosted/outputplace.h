@@ -23,6 +23,7 @@ class OutputPlace {
   ComPtr<ITable> openTable() const;
   // Whether the request at hand has made the table. Scripts may name any other one as their output.
   bool isOfRequest() const;
+  void leaveToService() const;  // from now on it is none of the request's
 
   // Whether this is the table that a server names. Without its schema a name means what it means in this
   // connection; another table that is called so elsewhere is no proof of anything.
