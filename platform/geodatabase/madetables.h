@@ -25,9 +25,13 @@ class MadeTables {
   static bool has(ITable& table);     // false where the database has no such numbers
   static void forget(ITable& table);  // others have it now: it stays, whatever becomes of the work
 
+  // What takes the place of another one's table is not for the work to drop: others may show what has that name.
+  static void replacing(IWorkspace& workspace, const std::wstring& old);
+
   struct Record {
     std::mutex mutex;
     std::set<std::wstring> tables;
+    std::set<std::wstring> othersNames;
   };
 
  private:

@@ -6,7 +6,9 @@
 #include "platform/com/runningtracker.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/madetables.h"
+#include "platform/geodatabase/newdata.h"
 #include "platform/geodatabase/place.h"
+#include "platform/geodatabase/replacement.h"
 #include "platform/os/files.h"
 #include "platform/os/utf8.h"
 #include "qiro/server/hostedfeatureoutput.h"
@@ -360,6 +362,43 @@ TEST_F(HostedOutputOnServer, DropsOnlyWhatItsRequestHasMade) {
     const auto left = objectsIn(layers.get());
     EXPECT_EQ(left.empty() ? "[]" : toUtf8(textIn(left[0].get(), L"name")), each.layers);
     EXPECT_LE(left.size(), 1u);
+  }
+}
+
+// Scripts may give their output the same name every time, and the service of an earlier run shows it.
+TEST_F(HostedOutputOnServer, LeavesWhatItHasWrittenAnew) {
+  const auto script = parseJson(R"({"layers": [{"position": 1, "catalogPath": )" +
+                                toUtf8(quotedJson(pathOf("made"))) + "}]}");
+  const auto taken = parseJson(R"({"serviceProperties": {"name": "Old"}})");
+  const auto fields = makeFields({makeField(L"n", qiroFieldTypeInteger)});
+  const Place place = Place::at(pathOf("made").c_str(), L"");
+  const auto create = [&](const String& name) {
+    ComPtr<ITable> made;
+    EXPECT_OK(query<IFeatureWorkspace>(place.workspace())
+                  ->CreateTable(name, fields.get(), nullptr, nullptr, L"", made.out()));
+  };
+  const auto write = [&] {
+    Replacement old;
+    old.beginDraft(place, true);
+    create(L"made");
+    EXPECT_OK(old.keepNew());
+  };
+  const auto copy = [&] {
+    NewData made(place, DataKind::table, true);
+    create(made.draft().name());
+    made.keep();
+  };
+  portal.tell("services", R"([{"name": "Old"}])");
+  for (const std::function<void()>& way : {std::function<void()>(write), std::function<void()>(copy)}) {
+    for (const bool wasThere : {false, true}) {
+      const ServerRequestScope scope(portal.request());
+      database.ask("DROP TABLE IF EXISTS made");
+      if (wasThere) database.ask("CREATE TABLE made (id int PRIMARY KEY)");
+      way(), way();  // several tools may write to one name
+      HostedGPFeatureOutput run;
+      EXPECT_LT(run.GetFeatureOutputJson(taken.get(), script.get(), L"", result.out()), 0);
+      EXPECT_EQ(tables(), wasThere ? "made others" : "others") << log;
+    }
   }
 }
 

@@ -11,13 +11,18 @@ namespace {
 const OfCaller<MadeTables::Record> recordOfThread;
 
 // Empty for tables of files, whose places say nothing about who has made them.
+std::wstring numberOf(store::WorkspaceStore& database, const std::wstring& name) {
+  auto* const numbers = database.server() ? dynamic_cast<store::TableStates*>(&database) : nullptr;
+  const std::string number = numbers ? numbers->stateOf(name) : std::string();
+  return number.empty() ? L"" : database.identity() + L"/" + fromUtf8(number);
+}
 std::wstring numberOf(ITable& table) {
   auto* const own = dynamic_cast<TableObject*>(&table);
-  if (!own) return {};
-  store::WorkspaceStore& database = own->workspace().store();
-  auto* const numbers = database.server() ? dynamic_cast<store::TableStates*>(&database) : nullptr;
-  const std::string number = numbers ? numbers->stateOf(own->info()->name) : std::string();
-  return number.empty() ? L"" : database.identity() + L"/" + fromUtf8(number);
+  return own ? numberOf(own->workspace().store(), own->info()->name) : std::wstring();
+}
+std::wstring nameOf(ITable& table) {
+  auto& own = static_cast<TableObject&>(table);
+  return own.workspace().store().identity() + L"/" + own.info()->name;
 }
 
 }  // namespace
@@ -37,7 +42,16 @@ bool MadeTables::has(ITable& table) {
   const std::wstring number = numberOf(table);
   if (!record) return false;
   const std::lock_guard lock(record->mutex);
-  return record->tables.contains(number);
+  return record->tables.contains(number) && !record->othersNames.contains(nameOf(table));
+}
+
+void MadeTables::replacing(IWorkspace& workspace, const std::wstring& old) {
+  Record* const record = recordOfThread.get();
+  auto* const own = record ? dynamic_cast<WorkspaceObject*>(&workspace) : nullptr;
+  const std::wstring number = own ? numberOf(own->store(), old) : std::wstring();
+  if (number.empty()) return;
+  const std::lock_guard lock(record->mutex);
+  if (!record->tables.contains(number)) record->othersNames.insert(own->store().identity() + L"/" + old);
 }
 
 void MadeTables::forget(ITable& table) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/com/shownnames.h"
+#include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/store/sharedtables.h"
 #include "platform/geodatabase/workspace/changes.h"
@@ -152,10 +153,13 @@ class NewData::InDatabase final : public Way {
     check(all_.claimName());
     const auto old = wish_.askForRoom();  // others may have made something there meanwhile
     BString name;
-    if (old)
-      check(old->get_Name(name.out())), workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
-    else
+    if (old) {
+      check(old->get_Name(name.out()));
+      MadeTables::replacing(*workspace_, name.c_str());
+      workspace_->takePlace(next.str(), std::wstring(name.view()), L"");
+    } else {
       check(finishedDraft()->Rename(place_.name()));
+    }
     Replacement::tableMade(workspace_.get(), place_.name().view());
   }
 

@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "platform/com/shownnames.h"
+#include "platform/geodatabase/madetables.h"
 #include "platform/geodatabase/place.h"
 #include "platform/geodatabase/store/replacednames.h"
 #include "platform/geodatabase/store/sharedtables.h"
@@ -47,6 +48,7 @@ class Replacement::Draft final : public Old {
       if (!isNew_) {
         dynamic_cast<store::SharedTables&>(store).testReplacing(name, row_.hidden);
         own_.emplace(workspace_, name);
+        MadeTables::replacing(*workspace_, name);
       }
       meant_ = standIn(*workspace_, row_.hidden, name);
       shown_.emplace(partsOf(store, row_.hidden).name, partsOf(store, name).name);
