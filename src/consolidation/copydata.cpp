@@ -39,9 +39,10 @@ struct Journey {
   ComPtr<IDataset> found = nullptr;
 
   Target& target() const { return run.targetOf(source.workspace); }
-  // Rows and cells go into a geodatabase, else the files as they are.
+  // Rows and cells go into a geodatabase, else the files as they are. Joins and points have none of their own.
   bool isConverted() const {
-    return !source.isInFolder() || copies.local || run.options.forceSimpleCopy || isEventSource();
+    return !source.isInFolder() || copies.local || run.options.forceSimpleCopy ||
+           isMadeOfTables(source.name.get());
   }
   bool isEventSource() const { return query<IXYEventSourceName>(source.name) != nullptr; }
 };

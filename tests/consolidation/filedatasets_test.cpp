@@ -2,6 +2,8 @@
 #include <fstream>
 
 #include "framework/messages/runningmessages.h"
+#include "platform/carto/joins.h"
+#include "platform/carto/layerkinds.h"
 #include "platform/geodatabase/name.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/takeninhand.h"
@@ -150,6 +152,36 @@ TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {
     EXPECT_EQ(valuesOf(query<ITable>(copy).get(), L"NAME"), "first");
   }));
   EXPECT_FALSE(holds("second"));
+}
+
+TEST_F(FileDatasets, PointsOfJoinedFilesComeAlong) {
+  std::ofstream(town / "depths.csv") << "WELL,DEPTH\nfirst,10\nsecond,20\n";
+  const auto relationships = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
+  const auto wells = create<IStandaloneTable>(CLSID_StandaloneTable);
+  ComPtr<IRelationshipClass> depths;
+  ComPtr<ITable> joined;
+  ComPtr<IName> table;
+  ComPtr<IUnknown> points;
+  ASSERT_OK(wells->putref_Table(query<ITable>(dataset((town / "wells.csv").wstring())).get()));
+  ASSERT_OK(relationships->OpenRelationshipClass(
+      L"r", query<IObjectClass>(dataset((town / "depths.csv").wstring())).get(), L"WELL",
+      query<IObjectClass>(dataset((town / "wells.csv").wstring())).get(), L"NAME", L"", L"",
+      qiroRelCardinalityOneToOne, depths.out()));
+  ASSERT_OK(query<IJoinHost>(wells)->AddJoin(depths.get(), qiroLeftOuterJoin));
+  ASSERT_OK(query<IDisplayTable>(wells)->get_DisplayTable(joined.out()));
+  ASSERT_OK(query<IDataset>(joined)->get_FullName(table.out()));
+  const auto fields = create<IPropertySet>(CLSID_PropertySet);
+  fields->SetProperty(L"XField", Variant(L"wells.csv.X"));
+  fields->SetProperty(L"YField", Variant(L"depths.csv.DEPTH"));
+  const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+  name->putref_EventTableName(table.get());
+  name->putref_EventProperties(fields.get());
+  ASSERT_OK(query<IName>(name)->Open(points.out()));
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+    const auto copy = consolidation::copyData(packageRun, query<IDataset>(points)).dataset;
+    EXPECT_TRUE(query<IFeatureClass>(copy));
+    EXPECT_EQ(valuesOf(query<ITable>(copy).get(), L"depths_csv_DEPTH"), "10 20");
+  }));
 }
 
 TEST_F(FileDatasets, RastersHaveTheSameCells) {
