@@ -1,5 +1,7 @@
 #include "src/consolidation/copydata.h"
 
+#include <algorithm>
+#include <iterator>
 #include <optional>
 
 #include "platform/com/answer.h"
@@ -17,6 +19,7 @@
 #include "platform/raster/writtenname.h"
 #include "platform/text/errortext.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "qiro/utilities/copydata.h"
 #include "src/consolidation/datadecisions.h"
 #include "src/consolidation/foldercopies.h"
@@ -68,28 +71,48 @@ Packed swizzled(Journey& journey) {
   return {query<IDataset>(dataset), false};
 }
 
-// Points and joins are as private as a table that they are made of.
-bool isPrivate(PackageRun& run, const ComPtr<IName>& name) {
+// What points and joins are made of; others are tables themselves.
+std::vector<ComPtr<IName>> tablesOf(const ComPtr<IName>& name) {
   ComPtr<IName> table;
   ComPtr<IDatasetName> first, second;
   if (const auto points = query<IXYEventSourceName>(name)) {
     check(points->get_EventTableName(table.out()));
-    return isPrivate(run, table);
+    return tablesOf(table);
   }
-  if (const auto join = query<IJoinedName>(name)) {
-    check(join->get_FirstName(first.out()));
-    check(join->get_SecondName(second.out()));
-    return isPrivate(run, query<IName>(first)) || isPrivate(run, query<IName>(second));
-  }
-  const String path = name ? catalogPathOf(name.get()) : String();
-  const bool isInPackedFolder = !placeInCopy(path, run.sourceFolder, run.targetFolder).IsEmpty();
-  return path.StartsWith(L"/") && endOfConnectionFile(path) == 0 && !isInPackedFolder &&
-         !run.folders.hold(path) && !mayBringData(run, path);
+  const auto join = query<IJoinedName>(name);
+  if (!join) return {name};
+  check(join->get_FirstName(first.out()));
+  check(join->get_SecondName(second.out()));
+  auto tables = tablesOf(query<IName>(first));
+  std::ranges::copy(tablesOf(query<IName>(second)), std::back_inserter(tables));
+  return tables;
+}
+
+// Points and joins are as private as a table that they are made of.
+bool isPrivate(PackageRun& run, const ComPtr<IName>& name) {
+  return std::ranges::any_of(tablesOf(name), [&](const ComPtr<IName>& table) {
+    const String path = table ? catalogPathOf(table.get()) : String();
+    const bool isInPackedFolder = !placeInCopy(path, run.sourceFolder, run.targetFolder).IsEmpty();
+    return path.StartsWith(L"/") && endOfConnectionFile(path) == 0 && !isInPackedFolder &&
+           !run.folders.hold(path) && !mayBringData(run, path);
+  });
+}
+
+// Rows of a server that are joined to those of a file here are nowhere together: both come along.
+bool isJoinedToFile(Journey& journey) {
+  const auto tables = tablesOf(journey.source.name);
+  return tables.size() > 1 && std::ranges::any_of(tables, [](const ComPtr<IName>& table) {
+           auto type = qiroRemoteDatabaseWorkspace;
+           const auto workspace = told(table, &IDatasetName::get_WorkspaceName);
+           if (workspace) check(workspace->get_Type(&type));
+           return type != qiroRemoteDatabaseWorkspace && !isInDataStore(table.get(), false);
+         });
 }
 
 // Perhaps a stranger has made the map or toolbox that shows it.
 bool isPrivateFile(Journey& journey) {
-  return !journey.source.isRemote() && isPrivate(journey.run, journey.source.name);
+  return (!journey.source.isRemote() || isJoinedToFile(journey)) &&
+         isPrivate(journey.run, journey.source.name);
 }
 
 // Folders and whole geodatabases.
@@ -127,7 +150,9 @@ bool isUnwantedView(Journey& journey) {
 }
 bool isOnServersList(Journey& journey) { return isKeptByReference(journey.run, journey.source.name.get()); }
 
-bool staysOnServer(Journey& journey) { return journey.source.isRemote() && !journey.copies.remote; }
+bool staysOnServer(Journey& journey) {
+  return journey.source.isRemote() && !journey.copies.remote && !isJoinedToFile(journey);
+}
 // Results and tools take their connection along; maps have it in their layers.
 bool takesConnectionFile(Journey& journey) {
   return journey.source.isRemote() && !journey.run.packageItemName.IsEmpty() &&

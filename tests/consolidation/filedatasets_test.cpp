@@ -154,34 +154,52 @@ TEST_F(FileDatasets, PointsOfATableAreMadeFromItsCopy) {
   EXPECT_FALSE(holds("second"));
 }
 
-TEST_F(FileDatasets, PointsOfJoinedFilesComeAlong) {
-  std::ofstream(town / "depths.csv") << "WELL,DEPTH\nfirst,10\nsecond,20\n";
-  const auto relationships = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
-  const auto wells = create<IStandaloneTable>(CLSID_StandaloneTable);
-  ComPtr<IRelationshipClass> depths;
-  ComPtr<ITable> joined;
-  ComPtr<IName> table;
-  ComPtr<IUnknown> points;
-  ASSERT_OK(wells->putref_Table(query<ITable>(dataset((town / "wells.csv").wstring())).get()));
-  ASSERT_OK(relationships->OpenRelationshipClass(
-      L"r", query<IObjectClass>(dataset((town / "depths.csv").wstring())).get(), L"WELL",
-      query<IObjectClass>(dataset((town / "wells.csv").wstring())).get(), L"NAME", L"", L"",
-      qiroRelCardinalityOneToOne, depths.out()));
-  ASSERT_OK(query<IJoinHost>(wells)->AddJoin(depths.get(), qiroLeftOuterJoin));
-  ASSERT_OK(query<IDisplayTable>(wells)->get_DisplayTable(joined.out()));
-  ASSERT_OK(query<IDataset>(joined)->get_FullName(table.out()));
-  const auto fields = create<IPropertySet>(CLSID_PropertySet);
-  fields->SetProperty(L"XField", Variant(L"wells.csv.X"));
-  fields->SetProperty(L"YField", Variant(L"depths.csv.DEPTH"));
-  const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
-  name->putref_EventTableName(table.get());
-  name->putref_EventProperties(fields.get());
-  ASSERT_OK(query<IName>(name)->Open(points.out()));
-  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
-    const auto copy = consolidation::copyData(packageRun, query<IDataset>(points)).dataset;
-    EXPECT_TRUE(query<IFeatureClass>(copy));
-    EXPECT_EQ(valuesOf(query<ITable>(copy).get(), L"depths_csv_DEPTH"), "10 20");
-  }));
+class JoinedPoints : public FileDatasets {
+ protected:
+  // Points of a table that is joined to a file, packed. What they have of that file.
+  std::string depthsOf(const std::wstring& wells) {
+    std::ofstream(town / "depths.csv") << "WELL,DEPTH\nfirst,10\nsecond,20\n";
+    const auto table = dataset(wells), file = dataset((town / "depths.csv").wstring());
+    const auto relationships = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
+    const auto shown = create<IStandaloneTable>(CLSID_StandaloneTable);
+    const auto fields = create<IPropertySet>(CLSID_PropertySet);
+    const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+    ComPtr<IRelationshipClass> depths;
+    ComPtr<ITable> joined;
+    ComPtr<IName> joinedName;
+    ComPtr<IUnknown> points;
+    EXPECT_OK(shown->putref_Table(query<ITable>(table).get()));
+    EXPECT_OK(relationships->OpenRelationshipClass(L"r", query<IObjectClass>(file).get(), L"WELL",
+                                                   query<IObjectClass>(table).get(), L"NAME", L"", L"",
+                                                   qiroRelCardinalityOneToOne, depths.out()));
+    EXPECT_OK(query<IJoinHost>(shown)->AddJoin(depths.get(), qiroLeftOuterJoin));
+    EXPECT_OK(query<IDisplayTable>(shown)->get_DisplayTable(joined.out()));
+    EXPECT_OK(query<IDataset>(joined)->get_FullName(joinedName.out()));
+    for (const wchar_t* const axis : {L"XField", L"YField"})
+      fields->SetProperty(axis, Variant(L"depths.csv.DEPTH"));
+    name->putref_EventTableName(joinedName.get());
+    name->putref_EventProperties(fields.get());
+    EXPECT_OK(query<IName>(name)->Open(points.out()));
+    std::string found;
+    EXPECT_OK(consolidation::makePackage(packageRun, {package.wstring()}, {}, [&] {
+      const auto copy = consolidation::copyData(packageRun, query<IDataset>(points)).dataset;
+      EXPECT_TRUE(catalogPathOf(copy.get()).StartsWithNoCase(package.wstring()));
+      found = valuesOf(query<ITable>(copy).get(), L"depths_csv_DEPTH");
+    })) << pendingError();
+    return found;
+  }
+};
+class JoinedPointsOnServer : public JoinedPoints {
+ protected:
+  Kind kind() const override { return Kind::server; }
+};
+
+TEST_F(JoinedPoints, OfTwoFilesComeAlong) { EXPECT_EQ(depthsOf((town / "wells.csv").wstring()), "10 20"); }
+// The file would be missed beside the table that stays on its server.
+TEST_F(JoinedPointsOnServer, ComeAlongWithTheFile) {
+  onServer->ask("CREATE TABLE wells (id serial PRIMARY KEY, name text)");
+  onServer->ask("INSERT INTO wells (name) VALUES ('first'), ('second')");
+  EXPECT_EQ(depthsOf(path(L"wells")), "10 20");
 }
 
 TEST_F(FileDatasets, RastersHaveTheSameCells) {
