@@ -6,10 +6,12 @@
 #include <regex>
 
 #include "platform/com/classid.h"
+#include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/datafiles/ownfiles.h"
 #include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/files/shapefiletable.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geodatabase/ownmemory.h"
 #include "platform/geodatabase/replacement.h"
@@ -226,7 +228,16 @@ ComPtr<TableObject> WorkspaceObject::openEvents(TableObject& table, const store:
   for (const std::wstring& field : fields) key += L"|" + field;
   const auto place = store::describeReference(reference.get());
   key += L"|" + (place.code ? place.organization + std::to_wstring(place.code) : place.definition);
-  if (auto known = findOpenTable(key); known && known->store().isInPlace()) return known;
+  const bool isJoin = query<IRelQueryTable>(static_cast<ITable*>(&table)) != nullptr;
+  for (;; key += L'|') {
+    const auto known = findOpenTable(key);
+    ComPtr<IName> name;
+    if (!known || !known->store().isInPlace()) break;
+    if (!isJoin) return known;
+    // Two tables may be joined by one key and by another: the joins are called the same.
+    check(known->get_FullName(name.out()));
+    if (isEqualObject(name.get(), makeName().get())) return known;
+  }
   return listTable(key, make<TableObject>(ComPtr<WorkspaceObject>(this),
                                           std::make_shared<store::EventTable>(
                                               table.sharedStore(), fields, reference, std::move(makeName))));

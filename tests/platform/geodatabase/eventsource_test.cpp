@@ -2,9 +2,11 @@
 #include <fstream>
 
 #include "platform/com/clone.h"
+#include "platform/com/elements.h"
 #include "platform/com/losses.h"
 #include "platform/geodatabase/datasetcopy.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/name.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/storedform.h"
@@ -54,6 +56,17 @@ class EventSource : public OfEveryKind<Geodatabase> {
     EXPECT_OK(query<IName>(name)->Open(opened.out()));
     return query<ITable>(opened);
   }
+  // "city.public.towns.LON" of a join.
+  static std::wstring fieldEndingIn(ITable& table, const std::wstring& end) {
+    ComPtr<IFields> fields;
+    EXPECT_OK(table.get_Fields(fields.out()));
+    for (const ComPtr<IField>& field : elementsOf(fields)) {
+      BString name;
+      EXPECT_OK(field->get_Name(name.out()));
+      if (name.view().ends_with(L"." + end)) return std::wstring(name.view());
+    }
+    return {};
+  }
   static ComPtr<IQueryFilter> within(double x1, double y1, double x2, double y2) {
     const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
     filter->putref_Geometry(query<IGeometry>(makeEnvelope({x1, y1, x2, y2}, nullptr)).get());
@@ -97,6 +110,35 @@ TEST_P(EventSource, IsOpenedAgainByItsName) {
   ASSERT_OK(query<IDataset>(towns)->get_FullName(full.out()));
   EXPECT_EQ(open(full.get()), towns);
   EXPECT_EQ(open(fromStoredForm(storedForm(name.get())).get()), towns);
+}
+
+// Where journeys begin, and where they end.
+TEST_P(EventSource, OfJoinsByOtherKeysAreOthers) {
+  ask("CREATE TABLE journeys (id " + std::string(onServer ? "serial" : "integer") +
+      " PRIMARY KEY, origin text, target text)");
+  ask("INSERT INTO journeys (origin, target) VALUES ('Accra', 'Lagos')");
+  ComPtr<ITable> towns, journeys;
+  ASSERT_OK(features->OpenTable(L"towns", towns.out()));
+  ASSERT_OK(features->OpenTable(L"journeys", journeys.out()));
+  const auto pointsBy = [&](const wchar_t* key) {
+    const auto relationships = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
+    ComPtr<IRelationshipClass> related;
+    ComPtr<ITable> joined;
+    ComPtr<IName> table;
+    EXPECT_OK(relationships->OpenRelationshipClass(L"r", query<IObjectClass>(towns).get(), L"NAME",
+                                                   query<IObjectClass>(journeys).get(), key, L"", L"",
+                                                   qiroRelCardinalityOneToMany, related.out()));
+    EXPECT_OK(joinTables(journeys.get(), related.get(), qiroLeftOuterJoin, joined.out()));
+    EXPECT_OK(query<IDataset>(joined)->get_FullName(table.out()));
+    const auto name =
+        nameOf(L"towns", fieldEndingIn(*joined, L"LON").c_str(), fieldEndingIn(*joined, L"LAT").c_str());
+    name->putref_EventTableName(table.get());
+    return open(name.get());
+  };
+  const auto origins = pointsBy(L"origin"), targets = pointsBy(L"target");
+  EXPECT_EQ(count(origins.get(), within(-1, 5, 0, 6).get()), 1);
+  EXPECT_EQ(count(targets.get(), within(3, 6, 4, 7).get()), 1);
+  EXPECT_EQ(pointsBy(L"origin"), origins);
 }
 
 // It goes with the layer, never with the table behind it.
