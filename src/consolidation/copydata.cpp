@@ -148,7 +148,10 @@ bool isUnwantedView(Journey& journey) {
   const bool isCopied = journey.source.isRemote() ? journey.copies.remote : journey.copies.local;
   return isRowCopyName(journey) && !isCopied;
 }
-bool isOnServersList(Journey& journey) { return isKeptByReference(journey.run, journey.source.name.get()); }
+bool isOnServersList(Journey& journey) {
+  const bool mayStay = journey.run.options.keepAllByReference || !isJoinedToFile(journey);
+  return mayStay && isKeptByReference(journey.run, journey.source.name.get());
+}
 
 bool staysOnServer(Journey& journey) {
   return journey.source.isRemote() && !journey.copies.remote && !isJoinedToFile(journey);

@@ -8,6 +8,7 @@
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "src/consolidation/takeninhand.h"
 #include "tests/consolidation/packing.h"
+#include "tests/consolidation/registered.h"
 #include "tests/support/messages.h"
 
 namespace qiro::test {
@@ -200,6 +201,11 @@ TEST_F(JoinedPointsOnServer, ComeAlongWithTheFile) {
   onServer->ask("CREATE TABLE wells (id serial PRIMARY KEY, name text)");
   onServer->ask("INSERT INTO wells (name) VALUES ('first'), ('second')");
   EXPECT_EQ(depthsOf(path(L"wells")), "10 20");
+  const auto registration = registerClass<KnownStores>(CLSID_DataStoreRegistry, L"test.KnownStores");
+  KnownStores::folder = path();
+  fs::remove_all(package), fs::create_directory(package);
+  EXPECT_EQ(depthsOf(path(L"wells")), "10 20");
+  KnownStores::folder.clear();
 }
 
 TEST_F(FileDatasets, RastersHaveTheSameCells) {
