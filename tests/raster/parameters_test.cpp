@@ -416,6 +416,15 @@ TEST_F(RasterParameters, ARunHasTheCellsOfTheOutermostPoints) {
   query<IDEGeoDataset>(dataAt(folder.file(L"points.tif")))->get_Extent(cells.out());
   EXPECT_TRUE(envelopeOf(cells.get()).Contains({0, 0, 5, 5}));
   EXPECT_LT(envelopeOf(cells.get()).Width(), 20);
+
+  // Metres where the places are in degrees.
+  GPFunctionBase::PackGPValue(
+      query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"none.tif"))).get(), parameters.get(),
+      1);
+  GPFunctionBase::PackGPValue(valueOf(L"analysis_cell_size", L"30").get(), parameters.get(), 2);
+  altered(elementAt<IGPParameter>(parameters.get(), 2));
+  EXPECT_TRUE(
+      FAILED(make<Sized>()->Execute(parameters.get(), nullptr, environments().get(), messages.get())));
 }
 
 // A tool that needs a raster's table, or takes features of several kinds, says so in its domain.
