@@ -41,8 +41,8 @@ class RecordSetValue : public MemberValue,
     const auto source = valueOfText(*utilities, text);
     if (!source || FAILED(utilities->DecodeTableView(source.get(), table.out(), filter.out())))
       return S_FALSE;
-    url_ = textOf(
-        source.get());  // scripts ask for it where they work, and may find other data of the name there
+    // Scripts ask for it where they work, and may find other data of the name there.
+    url_ = textOf(source.get());
     const auto records = create<IRecordSetInit>(CLSID_RecordSet);
     BString idField;
     if (!records) return E_FAIL;
@@ -60,7 +60,7 @@ class RecordSetValue : public MemberValue,
   HRESULT get_RecordSet(IRecordSet** records) override { return records_.copyTo(records); }
   // Other rows come from elsewhere than the text says: who reads the text would take the data that lies there.
   HRESULT putref_RecordSet(IRecordSet* records) override {
-    if (!remote_ && !isSameObject(ComPtr<IRecordSet>(records), records_)) url_.Empty();
+    if (!remote_ && !isSameObject(records, records_.get())) url_.Empty();
     return put(records_, records);
   }
   HRESULT get_OIDFieldName(BSTR* name) override { return answerText(idField_.view(), name); }

@@ -74,9 +74,9 @@ void tellOfRelationships(IUnknown* old, IGPMessages& messages) {
   ComPtr<IRelationshipClass> each;
   while (relationships && relationships->Next(each.out()) == S_OK) {
     if (told(each, &IRelationshipClass::get_IsAttachmentRelationship)) continue;
-    messages.AddWarning(String::formatted(L"The relationship class '%s' goes with the old '%s'.",
-                                          told(query<IDataset>(each), &IDataset::get_Name),
-                                          told(query<IDataset>(old), &IDataset::get_Name)));
+    messages.AddWarning(String::formatted(
+        L"The relationship class '%s' ends when the new '%s' takes the place of the old one.",
+        told(query<IDataset>(each), &IDataset::get_Name), told(query<IDataset>(old), &IDataset::get_Name)));
   }
 }
 

@@ -84,8 +84,8 @@ HRESULT WorkspaceObject::StartEditing(VARIANT_BOOL) {
 HRESULT WorkspaceObject::StopEditing(VARIANT_BOOL saveEdits) {
   if (!edits().session) return reportError(E_UNEXPECTED, L"The workspace is not being edited.");
   if (edits().operation) RETURN_IF_FAILED(saveEdits ? StopEditOperation() : AbortEditOperation());
-  const auto session =
-      std::exchange(edits().session, nullptr);  // before its end, when another thread may begin one
+  // Before its end, when another thread may begin one.
+  const auto session = std::exchange(edits().session, nullptr);
   const HRESULT ended = answer([&] { saveEdits ? commit() : rollback(); });
   if (FAILED(ended)) edits().session = session;  // it can be tried again
   return ended;

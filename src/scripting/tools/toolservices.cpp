@@ -109,8 +109,8 @@ HRESULT GpScriptBase::Command(const wchar_t* command, BSTR* result) {
   std::vector<Variant> arguments;
   if (!splitCommand(command, name, arguments)) return S_FALSE;
   if (FAILED(CheckMethod(name, tool.out()))) {
-    m_returnMessages =
-        create<IGPMessages>(CLSID_GPMessages);  // scripts hear of a failure by their severity alone
+    // Scripts hear of a failure by their severity alone.
+    m_returnMessages = create<IGPMessages>(CLSID_GPMessages);
     m_returnMessages->AddError(E_FAIL, m_lastErrorText);
     return GetMessages(nullptr, result), S_FALSE;
   }
