@@ -99,8 +99,8 @@ bool isPrivate(PackageRun& run, const ComPtr<IName>& name) {
 }
 
 // Rows of a server that are joined to those of a file here are nowhere together: both come along.
-bool isJoinedToFile(Journey& journey) {
-  const auto tables = tablesOf(journey.source.name);
+bool isJoinedToFile(const ComPtr<IName>& name) {
+  const auto tables = tablesOf(name);
   return tables.size() > 1 && std::ranges::any_of(tables, [](const ComPtr<IName>& table) {
            auto type = qiroRemoteDatabaseWorkspace;
            const auto workspace = told(table, &IDatasetName::get_WorkspaceName);
@@ -111,7 +111,7 @@ bool isJoinedToFile(Journey& journey) {
 
 // Perhaps a stranger has made the map or toolbox that shows it.
 bool isPrivateFile(Journey& journey) {
-  return (!journey.source.isRemote() || isJoinedToFile(journey)) &&
+  return (!journey.source.isRemote() || isJoinedToFile(journey.source.name)) &&
          isPrivate(journey.run, journey.source.name);
 }
 
@@ -149,12 +149,12 @@ bool isUnwantedView(Journey& journey) {
   return isRowCopyName(journey) && !isCopied;
 }
 bool isOnServersList(Journey& journey) {
-  const bool mayStay = journey.run.options.keepAllByReference || !isJoinedToFile(journey);
+  const bool mayStay = journey.run.options.keepAllByReference || !isJoinedToFile(journey.source.name);
   return mayStay && isKeptByReference(journey.run, journey.source.name.get());
 }
 
 bool staysOnServer(Journey& journey) {
-  return journey.source.isRemote() && !journey.copies.remote && !isJoinedToFile(journey);
+  return journey.source.isRemote() && !journey.copies.remote && !isJoinedToFile(journey.source.name);
 }
 // Results and tools take their connection along; maps have it in their layers.
 bool takesConnectionFile(Journey& journey) {
@@ -412,7 +412,8 @@ Packed recordCopy(PackageRun& run, const Source& source, const ComPtr<IDataset>&
   if (!copy) throw Failure{E_FAIL, L"The copy of '" + source.path.str() + L"' does not open."};
   ComPtr<IName> name;
   check(copy->get_FullName(name.out()));
-  if (!isInDataStore(source.name.get(), false)) run.copies.add(source.name.get(), name.get());
+  if (!isInDataStore(source.name.get(), false) || isJoinedToFile(source.name))
+    run.copies.add(source.name.get(), name.get());
   run.copies.addFields(source.name.get(), std::move(fields));
   return {copy, false};
 }

@@ -186,6 +186,8 @@ class JoinedPoints : public FileDatasets {
       const auto copy = consolidation::copyData(packageRun, query<IDataset>(points)).dataset;
       EXPECT_TRUE(catalogPathOf(copy.get()).StartsWithNoCase(package.wstring()));
       found = valuesOf(query<ITable>(copy).get(), L"depths_csv_DEPTH");
+      const auto again = consolidation::copyData(packageRun, query<IDataset>(points)).dataset;
+      EXPECT_EQ(catalogPathOf(again.get()), catalogPathOf(copy.get())) << "two layers share the copy";
     })) << pendingError();
     return found;
   }
