@@ -14,7 +14,8 @@
 // What the drivers have in common:
 // - `packageFolder` exists and lies in no geodatabase.
 // - `copyDataA` copies data of folders and local geodatabases into geodatabases of the package, `copyDataB` that of
-//   databases on servers. What they leave out stays where it is, or goes along as files.
+//   databases on servers. What they leave out stays where it is, or goes along as files; points of a server's table that
+//   is joined to a file come with the rows of both.
 // - `extent` cuts data down to the features that meet it; with `extentForDatabasesOnly` only that from servers.
 // - `schemaOnly` takes tables without their rows.
 // - A packed folder keeps all its rows: extent and `schemaOnly` count for what its documents take from elsewhere.
