@@ -250,11 +250,10 @@ HRESULT RasterTool::explainMissingCells() {
                                          L"of %s by %s. Change the cell size or the extent.",
                                          ToString(size), ToString(box.Width()), ToString(box.Height()))
                            .view());
-  return reportError(
-      E_INVALIDARG,
-      size > 0
-          ? L"No cells are left for the output: the inputs do not overlap, or are a single point. Choose others, or give an extent."
-          : L"Neither the inputs nor the settings tell extent and cell size of the output.");
+  return reportError(E_INVALIDARG,
+                     size > 0
+                         ? L"The inputs have no cells in common. Choose some that overlap, or another extent."
+                         : L"Neither the inputs nor the settings tell extent and cell size of the output.");
 }
 
 // These tools work on one band, which of several is the first.
