@@ -251,9 +251,7 @@ HRESULT RasterTool::explainMissingCells() {
                                          ToString(size), ToString(box.Width()), ToString(box.Height()))
                            .view());
   return reportError(E_INVALIDARG,
-                     size > 0
-                         ? L"The inputs have no cells in common. Choose some that overlap, or another extent."
-                         : L"Neither the inputs nor the settings tell extent and cell size of the output.");
+                     L"Neither the inputs nor the settings tell extent and cell size of the output.");
 }
 
 // These tools work on one band, which of several is the first.

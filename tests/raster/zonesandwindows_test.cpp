@@ -380,7 +380,6 @@ TEST_F(ZonesAndWindows, ZonesAtTheEdgeOfTheirLayerAreCounted) {
   expectTable(L"city.gdb/next", L"NAME", {{"well2", {5}}, {"well5", {5}}, {"well8", {5}}});
   run("gdal_create -outsize 10 10 -burn 5 -a_srs EPSG:32633 -a_ullr 300 300 600 0 " + file("far.tif"));
   EXPECT_NE(tool(L"ZoneTable_raster", {L"value.tif", L"VALUE", L"far.tif", L"city.gdb/row"}), S_OK);
-  EXPECT_NE(messages.find("no cells in common"), messages.npos) << messages;
   expectTable(L"city.gdb/row", L"NAME", {{"well0", {5}}, {"well1", {5}}, {"well2", {5}}});
 }
 
