@@ -11,7 +11,6 @@
 #include "platform/geometry/geometry.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
-#include "platform/text/errortext.h"
 #include "src/spatialindex/knnimpl.h"
 
 namespace qiro {
@@ -56,12 +55,7 @@ class SearchExtent {
     HRESULT result;
     while (tracker_.check(), (result = cursor->NextFeature(feature.out())) == S_OK) {
       ComPtr<IGeometry> shape;
-      const HRESULT read = feature->get_Shape(shape.out());
-      if (read == E_FAIL) {  // whoever adds the features tells of it
-        takeErrorText();
-        continue;
-      }
-      check(read);
+      check(feature->get_Shape(shape.out()));
       const WKSEnvelope box = envelopeOf(shape.get());
       if (box.IsEmpty() || !window.Contains(box)) continue;
       extent.Union(box);

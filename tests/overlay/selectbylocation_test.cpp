@@ -593,7 +593,7 @@ TEST_F(Locations, LeaveOutWhatCannotBeCompared) {
   EXPECT_OK(result);
 }
 
-// Of many features those around a few are read alone, whatever one of them is and whether their system is known.
+// Of many features those around a few are read alone, whether their system is known or not.
 TEST_F(Locations, FindTheNearestOfMany) {
   std::vector<Shape> many, few;
   std::mt19937 random(11);
@@ -603,9 +603,6 @@ TEST_F(Locations, FindTheNearestOfMany) {
   const auto input = createLayer(L"few", qiroGeometryPoint, few);
   const auto known = createLayer(L"many", qiroGeometryPoint, many),
              loose = createLayer(L"loose", qiroGeometryPoint, many, 0);
-  ASSERT_OK(
-      workspace->ExecuteSQL(L"UPDATE many SET Shape = CAST(substr(Shape, 1, 9) || x'0A000000' || "
-                            L"substr(Shape, 14) AS BLOB) WHERE OBJECTID = 1"));
   for (const auto& [method, selecting] : {std::pair(15, known), {17, known}, {15, loose}, {17, loose}}) {
     SelectByLocation::Pairs* pairs = nullptr;
     ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(input.get(), selecting.get(), false, 0,
@@ -615,9 +612,9 @@ TEST_F(Locations, FindTheNearestOfMany) {
     for (int i = 0; i < 5; ++i) {
       const qiroRelationPair pair = *pairs->At(i);
       const WKSPoint from = few[static_cast<std::size_t>(pair.left - 1)].xy[0];
-      const auto nearest = std::min_element(
-          many.begin() + 1, many.end(),
-          [&](const Shape& a, const Shape& b) { return a.xy[0].Distance(from) < b.xy[0].Distance(from); });
+      const auto nearest = std::min_element(many.begin(), many.end(), [&](const Shape& a, const Shape& b) {
+        return a.xy[0].Distance(from) < b.xy[0].Distance(from);
+      });
       EXPECT_EQ(pair.right, nearest - many.begin() + 1);
     }
     delete pairs;
