@@ -50,7 +50,6 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ConnectOutRDSToDERDS;
   using GPRasterFuncBase::ConnectOutTableToDETable;
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
-  using GPRasterFuncBase::GetExtent;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
   using GPRasterFuncBase::GetOutputRasterNameLenLimit;
   using GPRasterFuncBase::GetSpatialReference;
