@@ -20,7 +20,7 @@ class ValuePaths {
 
   // The first kind that fits decides.
   void change(IGPValue* value) const {
-    if (value && changeText(*value)) return;
+    if (value && newText_ && changeText(*value)) return;
     const bool hasData = !query<IGPPathlessValue>(value);
     if (const auto element = hasData ? query<IDataElement>(value) : nullptr) return changeElement(*element);
     const bool hasParts = hasData && changeParts(value, [&](const ValuePart& part) {
@@ -33,24 +33,18 @@ class ValuePaths {
   }
 
  private:
-  // Whether the value is a text that is looked at, or has an address: of a service, or a path.
+  // Whether the value is a text, or has an address.
   bool changeText(IGPValue& value) const {
     BString text;
     ComPtr<IGDSData> data;
-    const auto string = newText_ ? query<IGPString>(&value) : nullptr;
+    const auto string = query<IGPString>(&value);
     const auto rows = query<IGPRecordSetUrl>(&value);
     if (const auto file = query<IGPDataFile>(&value)) file->get_Data(data.out());
     if (const auto raster = query<IGPRasterData>(&value)) raster->get_Data(data.out());
     if (string && string->get_Value(text.out()) == S_OK) string->put_Value(newText_(text.c_str()));
-    if (rows && rows->get_URL(text.out()) == S_OK) rows->put_URL(changedAddress(text.c_str()));
-    if (data && data->get_URL(text.out()) == S_OK) data->put_URL(changedAddress(text.c_str()));
+    if (rows && rows->get_URL(text.out()) == S_OK) rows->put_URL(newText_(text.c_str()));
+    if (data && data->get_URL(text.out()) == S_OK) data->put_URL(newText_(text.c_str()));
     return string || rows || data;
-  }
-
-  String changedAddress(const String& address) const {
-    if (newText_) return newText_(address);
-    const String path = newPath_(address).path;
-    return path.IsEmpty() ? address : path;
   }
 
   void changeElement(IDataElement& element) const {

@@ -106,12 +106,8 @@ TEST(StoredPaths, OfLayerFilesAndDatasetsThatLayersAreNamedBy) {
       {L"/town/b.gdb/roads", L".\\b.gdb\\roads"},
       {L"Roads", L"Roads"},  // of a map
       {L"Transport\\Roads", L"Transport\\Roads"},
-      {L"https://town.example/roads/0", L"https://town.example/roads/0"},
   };
-  // Files and rows for services are named by paths, too.
-  for (const wchar_t* const type :
-       {L"GPFeatureLayer", L"GPTableView", L"GPGroupLayer", L"GPLayer", L"GPDataFile", L"GPRasterData",
-        L"GPRecordSet", L"GPFeatureRecordSetLayer"}) {
+  for (const wchar_t* const type : {L"GPFeatureLayer", L"GPTableView", L"GPGroupLayer", L"GPLayer"}) {
     for (const auto& each : cases) {
       ComPtr<IGPValue> value;
       ComPtr<IGPMessage> message;
