@@ -64,10 +64,12 @@ class EndingsInAFile : public Geodatabase {
   HRESULT run(const wchar_t* tool, const std::vector<std::wstring>& values, ITrackCancel* cancel = nullptr) {
     const auto list = create<IVariantArray>(CLSID_VariantArray);
     for (const std::wstring& value : values) list->Add(Variant(value.c_str()));
+    ComPtr<IGeoProcessorResult> result;
     ComPtr<IGPMessages> messages;
     BString words;
-    const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, held.out());
-    if (held) held->get_Messages(messages.out());
+    const HRESULT hr = geoprocessor->Execute(tool, list.get(), cancel, result.out());
+    if (result) result->get_Messages(messages.out());
+    held = result;  // only now: the tool may have run others
     if (messages) query<IGPMessage>(messages)->get_Description(words.out());
     told = narrow(words.view());
     return hr;
