@@ -75,6 +75,7 @@ void ZoneCells::readTable(IRaster* raster, const String& field) {
     Variant number, value;
     check(row->get_Value(cell, number.out()));
     check(row->get_Value(zone, value.out()));
+    if (number.isEmpty()) continue;  // a row about no cells
     const std::int32_t found = zoneOf(value);
     zonesOfCells_[number.number()] = found;
     emptyRows_ += found == kNoZone;

@@ -42,7 +42,7 @@ Values valuesOf(ITable* table, const wchar_t* fieldName, const wchar_t* whereCla
     const auto content = query<IRowBuffer>(row);
     check(content->get_Value(value, cell.out()));
     check(content->get_Value(field, number.out()));
-    if (number.isEmpty()) continue;
+    if (cell.isEmpty() || number.isEmpty()) continue;
     if (FAILED(number.ChangeType(VT_R8)))
       throw Failure{E_INVALIDARG, L"The field '" + std::wstring(fieldName) + L"' holds no numbers."};
     values[cell.number()] = number.dblVal;

@@ -34,7 +34,7 @@ std::vector<TableValue> tableValues(IRaster* raster, const String& field) {
     Variant cell, value;
     check(cells->get_Value(cellIndex, cell.out()));
     check(cells->get_Value(valueIndex, value.out()));
-    values.push_back({cell.number(), value});
+    if (!cell.isEmpty()) values.push_back({cell.number(), value});
   }
   return values;
 }

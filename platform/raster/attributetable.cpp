@@ -87,7 +87,7 @@ void copyColumns(ITable* source, ITable* target, const std::vector<Column>& colu
     }
     if (!counts || value < 0 || count < 0) return buffer.get();
     check(row.get_Value(value, cell.out()));
-    const auto found = counts->find(cell.number());
+    const auto found = cell.isEmpty() ? counts->end() : counts->find(cell.number());
     if (found == counts->end()) return nullptr;
     check(buffer->put_Value(count, Variant(static_cast<double>(found->second))));
     return buffer.get();

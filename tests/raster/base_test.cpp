@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/carto/layerkinds.h"
+#include "platform/carto/renderer.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/layerobjects.h"
@@ -185,6 +186,23 @@ TEST_F(RasterBase, ConditionsChooseCellsByTheirTable) {
 
   tool->m_paramValues = arrayOf<IGPValue>({named(L"dem.tif"), valueOf(L"GPString", L"DEPTH > 1")});
   EXPECT_TRUE(FAILED(tool->GetGeoDatasetAndWhereClause(0, chosen.out())));
+}
+
+TEST_F(RasterBase, ARowWithoutAValueIsAboutNoCells) {
+  run("gdal_create -outsize 2 1 -burn 0 " + file("zero.tif"));
+  std::ofstream(file("table.csv")) << "VALUE,HEIGHT\n0,5\n,9\n";
+  run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zero.tif.vat.dbf") + " " + file("table.csv"));
+  const auto raster = open(L"zero.tif");
+  const auto heights = create<IFieldRaster>(CLSID_FieldRaster);
+  const auto classes = create<IRasterUniqueValueRenderer>(CLSID_RasterUniqueValueRenderer);
+  const auto renderer = query<IRasterRenderer>(classes);
+  std::int32_t count = 0;
+  ASSERT_OK(heights->Create(nullptr, raster.get(), L"HEIGHT"));
+  EXPECT_EQ(numbersOf(heights.get()), std::vector<double>(2, 5));
+  classes->put_Field(L"HEIGHT"), renderer->putref_Raster(raster.get());
+  ASSERT_OK(renderer->Update());
+  classes->get_ClassCount(0, &count);
+  EXPECT_EQ(count, 1);
 }
 
 TEST_F(RasterBase, ConditionsChooseFeatures) {

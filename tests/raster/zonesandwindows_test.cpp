@@ -170,7 +170,7 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   // Zones of their own, from the heights of another place.
   save(relief({.xMin = 500000, .yMax = 5400000, .withHole = false}).get(), L"heights.tif", L"TIFF");
   ASSERT_EQ(tool(L"ReplaceValues_raster",
-                 {L"heights.tif", L"0 50 1;50 100 2;100 150 3;150 201 70000", L"zones.tif"}),
+                 {L"heights.tif", L"0 50 0;50 100 2;100 150 3;150 201 70000", L"zones.tif"}),
             S_OK)
       << messages;
   const auto zones = cellsOf("zones.tif"), values = cellsOf("whole.tif");
@@ -201,10 +201,11 @@ TEST_F(ZonesAndWindows, TablesOfRasterZonesEqualAPlainProgram) {
   EXPECT_EQ(tool(L"ZoneTable_raster", {L"classes.tif", L"VALUE", L"real.tif", L"classes.dbf"}), S_OK)
       << messages;
 
-  // The attribute table says that the first two are one zone, has no name for one, and knows no other.
-  std::ofstream(file("table.csv")) << "VALUE,LAND\n1,low\n2,low\n3,high\n4,\n";
+  // The attribute table says that the first two are one zone, has no name for one, and knows no other. Its last
+  // row is about no cells.
+  std::ofstream(file("table.csv")) << "VALUE,LAND\n0,low\n2,low\n3,high\n4,\n,none\n";
   run("ogr2ogr -oo AUTODETECT_TYPE=YES " + file("zones.tif.vat.dbf") + " " + file("table.csv"));
-  std::map<std::string, std::vector<double>> lands{{"low", expected["1"]}, {"high", expected["3"]}};
+  std::map<std::string, std::vector<double>> lands{{"low", expected["0"]}, {"high", expected["3"]}};
   lands["low"].insert(lands["low"].end(), expected["2"].begin(), expected["2"].end());
   for (const wchar_t* const input : {L"zones.tif/Band_1", L"zones.tif"}) {
     ASSERT_EQ(tool(L"ZoneTable_raster", {input, L"LAND", L"whole.tif", L"city.gdb/lands"}), S_OK) << messages;
