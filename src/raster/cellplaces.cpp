@@ -143,11 +143,12 @@ void GPRasterFuncBase::GetPopulationFieldName(IGPValue* value, BSTR* name) {
     ComPtr<IField> field;
     BString text;
     if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_Name(text.out()))) continue;
-    const String one(text.c_str());
-    const int rank = one.CompareNoCase(L"POPULATION") == 0 ? 0
-                     : one.StartsWithNoCase(L"POPULATION") ? 1
-                     : one.CompareNoCase(L"POP") == 0      ? 2
-                     : one.StartsWithNoCase(L"POP")        ? 3
+    const String one(text.c_str()),
+        own = one.Mid(one.ReverseFind(L'.') + 1);  // behind its table's, in a join
+    const int rank = own.CompareNoCase(L"POPULATION") == 0 ? 0
+                     : own.StartsWithNoCase(L"POPULATION") ? 1
+                     : own.CompareNoCase(L"POP") == 0      ? 2
+                     : own.StartsWithNoCase(L"POP")        ? 3
                                                            : -1;
     if (rank >= 0 && found[rank].IsEmpty()) found[rank] = one;
   }

@@ -1,7 +1,11 @@
 // Parameters of raster tools that follow from others: fields, cell sizes, extents, references, bands.
 #include "examples/rastertools/operators.h"
+#include "platform/carto/joins.h"
+#include "platform/carto/layer.h"
+#include "platform/geodatabase/relationship.h"
 #include "platform/geometry/chosentransformations.h"
 #include "platform/geometry/shape.h"
+#include "platform/gp/layerobjects.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/support/projectionguards.h"
 #include "tests/raster/probe.h"
@@ -29,6 +33,29 @@ class RasterParameters : public Geodatabase {
     return dataAt(folder.file(name));
   }
 
+  // Places with a table called "population".
+  ComPtr<IGPValue> joinedPlaces() {
+    createPoints(L"places", 1);
+    createTable(L"population", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
+                                           makeField(L"PLACE", qiroFieldTypeInteger),
+                                           makeField(L"POP_2020", qiroFieldTypeInteger)}));
+    closeWorkspace();
+    const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+    ComPtr<IUnknown> places, partner;
+    ComPtr<IRelationshipClass> related;
+    ComPtr<IGPValue> value;
+    EXPECT_OK(utilities->OpenDatasetFromPath(path(L"places").c_str(), places.out()));
+    EXPECT_OK(utilities->OpenDatasetFromPath(path(L"population").c_str(), partner.out()));
+    EXPECT_OK(layer->putref_FeatureClass(query<IFeatureClass>(places).get()));
+    EXPECT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                  ->OpenRelationshipClass(L"r", query<IObjectClass>(partner).get(), L"PLACE",
+                                          query<IObjectClass>(places).get(), L"NUM", L"", L"",
+                                          qiroRelCardinalityOneToMany, related.out()));
+    EXPECT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+    EXPECT_OK(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(query<ILayer>(layer).get(), value.out()));
+    return value;
+  }
+
   ComPtr<IGPUtilities> utilities = create<IGPUtilities>(CLSID_GPUtilities);
   ComPtr<IGPMessages> messages = create<IGPMessages>(CLSID_GPMessages);
   int rasterCount = 0;
@@ -54,6 +81,7 @@ TEST_F(RasterParameters, FieldsAreThoseOfTheData) {
       {L"zone_field", towns, L"", false, "", "100/859"},
       {L"zone_field", towns, L"missing", false, "missing", "100/1000"},
       {L"population_field", towns, L"", true, "POP_2020", "none"},
+      {L"population_field", joinedPlaces(), L"", true, "population.POP_2020", "none"},
       {L"priority_field", towns, L"", true, "NONE", "none"},
       {L"zone_field", whole, L"", true, "Value", "none"},
       {L"zone_field", real, L"VALUE", true, "VALUE", "none"},
