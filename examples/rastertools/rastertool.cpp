@@ -180,7 +180,10 @@ HRESULT RasterTool::validateOne(std::int32_t index, IArray* parameters, IGPMessa
     return own.parameterType == qiroGPParameterTypeRequired ? ReportEmptyParameter(&own, messages) : S_OK;
   const HRESULT exists = ValidateExistence(index, value.get(), m_paramValues.get(), parameters, messages,
                                            !m_validatingFromExecute, m_envManager.get());
-  return FAILED(exists) ? exists : ValidateDomain(index, value.get(), parameters, messages, 1);
+  const HRESULT fits = FAILED(exists) ? exists : ValidateDomain(index, value.get(), parameters, messages, 1);
+  // Words that say no number, or no cell size, come as they were given.
+  const bool isUnread = query<IGPString>(value) && !query<IGPString>(own.defaultValue);
+  return fits == S_OK && isUnread ? ReportBadParameterType(&own, messages) : fits;
 }
 
 HRESULT RasterTool::ValidateParams(IArray* parameters, IGPMessages* messages) {

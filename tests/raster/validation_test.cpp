@@ -1,6 +1,8 @@
 // What raster tools refuse before they run, in which words, and what they keep of old outputs.
 #include <fstream>
 
+#include "platform/com/variantarray.h"
+#include "platform/gp/geoprocessor.h"
 #include "tests/raster/scripttools.h"
 
 namespace qiro::test {
@@ -106,6 +108,17 @@ TEST_F(RasterValidation, CellSizesThatFitNothingAreTold) {
     EXPECT_TRUE(FAILED(tool(L"Slope_raster", {L"dem.tif", L"a.tif"})));
     EXPECT_NE(messages.find("cells of the size 1e"), std::string::npos) << messages;
   }
+}
+
+// Scripts are told before; programs give their words to the tool itself.
+TEST_F(RasterValidation, WordsAreNoNumbers) {
+  const auto values = create<IVariantArray>(CLSID_VariantArray);
+  const auto geoprocessor = create<IGeoProcessor>(CLSID_GeoProcessor);
+  for (const std::wstring& value :
+       {folder.file(L"dem.tif"), folder.file(L"a.tif"), std::wstring(L"DEGREE"), std::wstring(L"steep")})
+    values->Add(Variant(value.c_str()));
+  EXPECT_TRUE(FAILED(geoprocessor->Execute(L"Slope_raster", values.get(), nullptr, nullptr)));
+  EXPECT_FALSE(std::filesystem::exists(file("a.tif")));
 }
 
 TEST_F(RasterValidation, CellsSnapToRastersAlone) {
