@@ -3,6 +3,7 @@
 
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "platform/text/told.h"
@@ -143,8 +144,8 @@ void GPRasterFuncBase::GetPopulationFieldName(IGPValue* value, BSTR* name) {
     ComPtr<IField> field;
     BString text;
     if (FAILED(fields->get_Field(i, field.out())) || FAILED(field->get_Name(text.out()))) continue;
-    const String one(text.c_str()),
-        own = one.Mid(one.ReverseFind(L'.') + 1);  // behind its table's, in a join
+    const String one(text.c_str()), inJoin = nameInOwnTable(field.get());
+    const String& own = inJoin.IsEmpty() ? one : inJoin;
     const int rank = own.CompareNoCase(L"POPULATION") == 0 ? 0
                      : own.StartsWithNoCase(L"POPULATION") ? 1
                      : own.CompareNoCase(L"POP") == 0      ? 2

@@ -64,7 +64,7 @@ class RasterParameters : public Geodatabase {
 TEST_F(RasterParameters, FieldsAreThoseOfTheData) {
   createTable(L"towns", makeFields({makeField(L"OBJECTID", qiroFieldTypeOID), shapeField(qiroGeometryPoint),
                                     makeField(L"NAME", qiroFieldTypeString, 20),
-                                    makeField(L"POP_2020", qiroFieldTypeInteger)}));
+                                    makeField(L"POP.2020", qiroFieldTypeInteger)}));
   const auto towns = dataAt(path(L"towns")), whole = dem(), real = dem({.type = PixelF32});
   const struct {
     const wchar_t* record;
@@ -80,7 +80,7 @@ TEST_F(RasterParameters, FieldsAreThoseOfTheData) {
       {L"other", towns, L"", true, "", "none", {qiroFieldTypeDouble}},
       {L"zone_field", towns, L"", false, "", "100/859"},
       {L"zone_field", towns, L"missing", false, "missing", "100/1000"},
-      {L"population_field", towns, L"", true, "POP_2020", "none"},
+      {L"population_field", towns, L"", true, "POP.2020", "none"},
       {L"population_field", joinedPlaces(), L"", true, "population.POP_2020", "none"},
       {L"priority_field", towns, L"", true, "NONE", "none"},
       {L"zone_field", whole, L"", true, "Value", "none"},
