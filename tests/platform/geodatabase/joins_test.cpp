@@ -168,6 +168,12 @@ TEST_P(Joins, ChainAndAreFoundByTheirNames) {
   ASSERT_OK(loaded->Open(opened.out()));
   EXPECT_EQ(fieldsOf(query<ITable>(opened).get()), fieldsOf(both.get()));
   EXPECT_EQ(valuesOf(query<ITable>(opened).get(), street.c_str()), "- - High - - - High");
+
+  // Each by a key of the first table, which calls it without its own name.
+  const auto byOwnKeys = joined(first.get(), related(owners.get(), L"ID", lots.get(), L"OWNER").get());
+  ASSERT_OK(query<IDataset>(byOwnKeys)->get_FullName(name.out()));
+  ASSERT_OK(name->Open(opened.out()));
+  EXPECT_EQ(fieldsOf(query<ITable>(opened).get()), fieldsOf(byOwnKeys.get()));
 }
 
 // Texts beside dates and GUIDs are read as such. The table is called by its name, whatever its file's ending.
