@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/slowcaller.h"
@@ -38,6 +39,20 @@ std::wstring qualifier(const TableInfo& table, bool isJoined, const TableInfo& j
   };
   for (int number = 1; isTaken(); ++number) result = name + L"_" + std::to_wstring(number) + L".";
   return result;
+}
+
+// A joined table may be a join itself, with a table that is here already. That one gets a number, too.
+std::wstring freeName(const FieldInfo& field, std::span<const FieldInfo> ofFirst,
+                      std::span<const FieldInfo> ofSecond) {
+  std::wstring name = field.name;
+  const auto isIn = [&](std::span<const FieldInfo> fields) {
+    return std::ranges::any_of(fields, [&](const FieldInfo& each) { return equalNoCase(each.name, name); });
+  };
+  if (!isIn(ofFirst)) return name;
+  const std::wstring table = name.substr(0, name.size() - field.ownName.size() - 1);
+  for (int number = 1; isIn(ofFirst) || isIn(ofSecond); ++number)
+    name = table + L"_" + std::to_wstring(number) + L"." + field.ownName;
+  return name;
 }
 
 FieldInfo joinedForm(FieldInfo field, const std::wstring& qualifier, bool isOfFirst) {
@@ -324,7 +339,10 @@ std::shared_ptr<const JoinStore::Layout> JoinStore::layout() {
       const auto place = static_cast<std::int32_t>(info.fields.size());
       if (isFirst && i == table.oid) info.oid = place;
       if (isFirst && i == table.shape) info.shape = place;
-      info.fields.push_back(joinedForm(field, before, isFirst));
+      FieldInfo form = joinedForm(field, before, isFirst);
+      if (isJoined && !isFirst)
+        form.name = freeName(field, std::span(info.fields).first(made->fieldsOfFirst.size()), table.fields);
+      info.fields.push_back(std::move(form));
       (isFirst ? made->fieldsOfFirst : made->fieldsOfSecond).push_back(i);
     }
   };

@@ -174,6 +174,13 @@ TEST_P(Joins, ChainAndAreFoundByTheirNames) {
   ASSERT_OK(query<IDataset>(byOwnKeys)->get_FullName(name.out()));
   ASSERT_OK(name->Open(opened.out()));
   EXPECT_EQ(fieldsOf(query<ITable>(opened).get()), fieldsOf(byOwnKeys.get()));
+
+  // What is joined may begin with the same table: each field has a name of its own.
+  const auto whole =
+      joined(lots.get(), related(first.get(), field(L"owners", L"ID").c_str(), lots.get(), L"OWNER").get());
+  const std::wstring other = field(L"lots_1", L"NAME");
+  EXPECT_EQ(valuesOf(whole.get(), other.c_str()), "- lot 1 lot 2 - - lot 1 lot 2");
+  EXPECT_EQ(count(whole.get(), where((other + L" = 'lot 1'").c_str()).get()), 2);
 }
 
 // Texts beside dates and GUIDs are read as such. The table is called by its name, whatever its file's ending.
