@@ -71,9 +71,7 @@ class JoinedTableName final
       if (!first_) throw Failure{E_FAIL, L"The name of the join names no table."};
       check(first_->Open(opened.out()));
       const auto first = query<ITable>(opened);
-      // The key may be called as in the first table of all, which was joined to before.
-      const auto own = first && relationship_.hasKeyIn(*first) ? first : firstTableOf(first.get());
-      check(joinTables(first.get(), relationship_.open(own.get()).get(), type_, joined.out()));
+      check(joinTables(first.get(), relationship_.open(first.get()).get(), type_, joined.out()));
       return joined.copyTo(object);
     });
   }

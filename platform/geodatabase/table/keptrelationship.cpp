@@ -86,7 +86,9 @@ bool KeptRelationship::hasKeyIn(ITable& own) const {
 }
 
 ComPtr<IRelationshipClass> KeptRelationship::open(ITable* own) const {
-  const auto first = opened(origin, own), second = opened(destination, own);
+  // The key in a join may be called as its first table calls it.
+  const auto side = own && !hasKeyIn(*own) ? firstTableOf(own) : ComPtr<ITable>(own);
+  const auto first = opened(origin, side.get()), second = opened(destination, side.get());
   const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
   ComPtr<IRelationshipClass> relationship;
   if (!first || !second) throw Failure{E_FAIL, L"The relationship '" + name.str() + L"' leads to no table."};

@@ -12,6 +12,7 @@
 #include "platform/com/losses.h"
 #include "platform/com/stream.h"
 #include "platform/geodatabase/idset.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/geodatabase/replaceddata.h"
 #include "platform/geodatabase/selection.h"
@@ -323,6 +324,25 @@ TEST_F(Layers, GoOnWithDataThatAnotherProgramHasWrittenAnew) {
     EXPECT_OK(select(each.get(), L"points.NUM = 1"));
     EXPECT_EQ(selected(each.get()), "2");
   }
+}
+
+TEST_F(Layers, OfJoinsKeepWhatIsJoinedByTheFirstTablesOwnKey) {
+  const auto points = createPoints(L"points", 3), notes = createPoints(L"notes", 3);
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  ComPtr<IRelationshipClass> related;
+  ComPtr<ITable> joined, shown;
+  ComPtr<ILayer> opened;
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(notes).get(), L"NUM",
+                                        query<IObjectClass>(points).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(joinTables(points.get(), related.get(), qiroLeftOuterJoin, joined.out()));
+  ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(joined).get()));
+  ASSERT_OK(query<IJoinHost>(layer)->AddJoin(related.get(), qiroLeftOuterJoin));
+  ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), layerFile().c_str()));
+  ASSERT_OK(openLayerFile(layerFile().c_str(), opened.out()));
+  ASSERT_OK(query<IDisplayTable>(opened)->get_DisplayTable(shown.out()));
+  EXPECT_EQ(valuesOf(shown.get(), L"notes_1.NAME"), "p0 p1 p2");
 }
 
 TEST_F(Layers, StandaloneTablesKeepTheirQueryAndSelection) {
