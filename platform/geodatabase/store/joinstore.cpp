@@ -41,7 +41,8 @@ std::wstring qualifier(const TableInfo& table, bool isJoined, const TableInfo& j
   return result;
 }
 
-// A joined table may be a join itself, with a table that is here already. That one gets a number, too.
+// A joined table may be a join itself, with a table that is called like one here. Its fields get a number, too, but only
+// where their names are taken: stored conditions may have the others.
 std::wstring freeName(const FieldInfo& field, std::span<const FieldInfo> ofFirst,
                       std::span<const FieldInfo> ofSecond) {
   std::wstring name = field.name;
