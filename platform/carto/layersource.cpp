@@ -388,9 +388,7 @@ void LayerSource::State::show() {
   ComPtr<ITable> whole = table;
   for (const Join& join : joins) {
     ComPtr<ITable> joined;
-    // Its key is a field of the layer's own data, or one that was joined before: "owners.CITY".
-    const auto& own = join.relationship.hasKeyIn(*table) ? table : whole;
-    check(joinTables(whole.get(), join.relationship.open(own.get()).get(), join.type, joined.out()));
+    check(joinTables(whole.get(), join.relationship.open(whole.get()).get(), join.type, joined.out()));
     whole = joined;
   }
   shown = whole;

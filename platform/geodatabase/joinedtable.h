@@ -52,7 +52,6 @@ struct KeptRelationship {
   KeptRelationship& operator=(KeptRelationship other) noexcept;
 
   bool leavesOpen(IObjectClass* side);                 // whether one of its sides is this table
-  bool hasKeyIn(ITable& own) const;                    // of the open side
   ComPtr<IRelationshipClass> open(ITable* own) const;  // throws where a table or field is missing
   HRESULT save(IStream* stream) const;
   HRESULT load(IStream* stream);

@@ -31,6 +31,14 @@ ComPtr<IObjectClass> opened(const ComPtr<IName>& name, ITable* own) {
   return query<IObjectClass>(object);
 }
 
+// Its key is a field of the first table, as that calls it, or of the whole join: "owners.CITY".
+ComPtr<ITable> sideWith(const String& key, ITable* own) {
+  std::int32_t index = -1;
+  const auto first = firstTableOf(own);
+  const bool isOfFirst = first && SUCCEEDED(first->FindField(key, &index)) && index >= 0;
+  return isOfFirst ? first : ComPtr<ITable>(own);
+}
+
 }  // namespace
 
 KeptRelationship::KeptRelationship(IRelationshipClass& relationship) {
@@ -80,14 +88,8 @@ bool KeptRelationship::leavesOpen(IObjectClass* side) {
   return false;
 }
 
-bool KeptRelationship::hasKeyIn(ITable& own) const {
-  std::int32_t index = -1;
-  return SUCCEEDED(own.FindField(origin ? destinationKey : originKey, &index)) && index >= 0;
-}
-
 ComPtr<IRelationshipClass> KeptRelationship::open(ITable* own) const {
-  // The key in a join may be called as its first table calls it.
-  const auto side = own && !hasKeyIn(*own) ? firstTableOf(own) : ComPtr<ITable>(own);
+  const auto side = sideWith(origin ? destinationKey : originKey, own);
   const auto first = opened(origin, side.get()), second = opened(destination, side.get());
   const auto factory = create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory);
   ComPtr<IRelationshipClass> relationship;
