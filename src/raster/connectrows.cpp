@@ -54,15 +54,16 @@ BString schemaOf(const Place& place) {
   return schema;
 }
 
-// The rows go to the place of the output; what was produced stays until they are there.
+// The rows go to the place of the output; what was produced stays until they are there, and an input for good.
 class Put {
  public:
-  Put(IDataset& produced, const Place& from, const Place& to) : produced_(produced), from_(from), to_(to) {}
+  Put(IDataset& produced, const Place& from, const Place& to, bool isInput)
+      : produced_(produced), from_(from), to_(to), isInput_(isInput) {}
 
   // `describe` is asked about the data of the output.
   HRESULT operator()(const std::function<HRESULT(IDataset&)>& describe) {
     if (isForeign(from_) && isForeign(to_) && FileExists(from_.path().view())) return copyFile(describe);
-    if (from_.holder() == to_.holder() && from_.factory() == to_.factory() &&
+    if (!isInput_ && from_.holder() == to_.holder() && from_.factory() == to_.factory() &&
         schemaOf(from_).CompareNoCase(schemaOf(to_)) == 0)
       return rename(describe);
     return copyDataset(describe);
@@ -76,7 +77,7 @@ class Put {
     if (!CopyFileW(from_.path().view(), to_.path().view(), false))
       return refuse(kFileNotCopied, from_.path(), to_.path(), kFileErrors);
     const HRESULT described = describe(produced_);
-    DeleteFileW(from_.path().view());
+    if (!isInput_) DeleteFileW(from_.path().view());
     return described;
   }
   HRESULT rename(const Describe& describe) {
@@ -95,12 +96,13 @@ class Put {
     });
     if (FAILED(hr)) return refuse(kNotCopied, from_.path(), to_.path());
     const HRESULT described = describe(*copy);
-    produced_.Delete();
+    if (!isInput_) produced_.Delete();
     return described;
   }
 
   IDataset& produced_;
   const Place &from_, &to_;
+  const bool isInput_;
 };
 
 // A geodatabase has each name once: what is to lie in another feature dataset leaves it to its copy there.
@@ -123,10 +125,14 @@ HRESULT GPRasterFuncBase::putInPlace(IDataset& produced, const Place& to, IDataE
     RETURN_IF_FAILED(stepAside(produced, from));
     from = Place::of(&produced);
   }
+  // An operator that finds nothing to do may hand back what it was given.
+  bool isInput = false;
+  for (const auto& input : elementsOf<IGPValue>(m_inputTypeData))
+    isInput = isInput || (input && placeOfInput(*m_utilities, input.get()) == from);
   ReplacedOutputs replaced;
   HRESULT hr = GPFunctionBase::DeleteOutput(&output, GPFunctionBase::GetOverwriteOutputs(m_envManager.get()),
                                             m_utilities.get(), m_messages);
-  if (SUCCEEDED(hr)) hr = Put(produced, from, to)(describe);
+  if (SUCCEEDED(hr)) hr = Put(produced, from, to, isInput)(describe);
   return replaced.finish(hr, m_messages);
 }
 

@@ -189,6 +189,21 @@ TEST_F(RasterOutputs, ProducedFeaturesBecomeTheOutput) {
   }
 }
 
+TEST_F(RasterOutputs, AnInputThatIsHandedBackStays) {
+  const auto here = shapefiles(folder.file(L"here"));
+  shapefiles(folder.file(L"there"));
+  const std::wstring input = folder.file(L"here/made.shp");
+  auto given = query<IGeoDataset>(producedPoints(here.get(), L"made"));
+  tool->m_inputTypeData = arrayOf<IGPValue>({query<IGPValue>(elementFor(CLSID_DEFeatureClass, input))});
+  for (const std::wstring& output : {folder.file(L"here/roads.shp"), folder.file(L"there/roads.shp")}) {
+    const auto element = elementFor(CLSID_DEFeatureClass, output);
+    ASSERT_OK(tool->ConnectOutFCToDEFC(ComPtr<IGeoDataset>(given).detach(),
+                                       query<IDEFeatureClass>(element).get(), nullptr));
+    EXPECT_EQ(numbersAt(output), "7") << narrow(output);
+    EXPECT_EQ(numbersAt(input), "7") << narrow(output);
+  }
+}
+
 // A geodatabase has each name once: the output takes it along into its feature dataset.
 TEST_F(RasterOutputs, ProducedFeaturesMoveIntoTheirFeatureDataset) {
   ComPtr<IFeatureDataset> transport;
