@@ -49,6 +49,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ConnectOutFCToDEFC;
   using GPRasterFuncBase::ConnectOutRDSToDERDS;
   using GPRasterFuncBase::ConnectOutTableToDETable;
+  using GPRasterFuncBase::GetDatasetZMFlags;
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
   using GPRasterFuncBase::GetOutputRasterNameLenLimit;
