@@ -2148,14 +2148,18 @@ TEST_F(PackedToolboxes, BringWhatTheirProcessesName) {
   EXPECT_TRUE(std::filesystem::exists((package / "v105").string() + told(L"notes").substr(18)));
 }
 
-// Who calls a task goes on saying a field as its author offers it, also where the layer shows another table's, too.
+// Who calls a task goes on saying a field as its author offers it, also where the layer shows another table's, too. Where the
+// first table gets a field of that name in the package, the other one's is said with its table.
 TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
-  createPoints(L"wells", 2);
-  const auto points = dataset(path(L"points"));
+  qiro::test::run("ogr2ogr '" + folder.path().string() + "/lots.shp' '" + file() +
+                  "' -sql 'SELECT Shape, NUM, NAME, NUM AS \"NUM-A\" FROM points'");
+  const auto wells = createTable(L"wells", makeFields({makeField(L"NUM", qiroFieldTypeInteger),
+                                                       makeField(L"NUM_A", qiroFieldTypeInteger)}));
+  const auto points = dataset(folder.file(L"lots.shp"));
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   ComPtr<IRelationshipClass> related;
   ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
-                ->OpenRelationshipClass(L"r", query<IObjectClass>(dataset(path(L"wells"))).get(), L"NUM",
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(wells).get(), L"NUM",
                                         query<IObjectClass>(points).get(), L"NUM", L"", L"",
                                         qiroRelCardinalityOneToMany, related.out()));
   ASSERT_OK(layer->putref_FeatureClass(query<IFeatureClass>(points).get()));
@@ -2174,12 +2178,17 @@ TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
   ASSERT_OK(process->putref_Tool(tool.get()));
   ASSERT_OK(process->PutValue(L"lots", lots.get()));
   ASSERT_OK(choices->AddCode(name.get(), L"Name"));
+  ASSERT_OK(choices->AddCode(valueOf(L"Field", L"NUM_A").get(), L"Number"));
   ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Ask", L"", L"", L"", nullptr, asking.out()));
   ASSERT_OK(query<IGPTask>(asking)->putref_Process(process.get()));
   ASSERT_OK(query<IGPTask>(asking)->PutParameter(L"field", 1, parameterOf(L"field", L"Field", name).get(),
                                                  query<IGPDomain>(choices).get()));
   ASSERT_OK(asking->Store());
-  ASSERT_OK(packToolbox()) << pendingError();
+  consolidation::Options options;
+  options.copyDataA = options.copyDataB = options.skipServerSupportTests = true;
+  ASSERT_OK(consolidation::makePackage(packageRun, {package.wstring()}, options, [&] {
+    consolidation::copyToolbox(packageRun, *toolbox);
+  })) << pendingError();
 
   ComPtr<IUnknown> opened;
   ComPtr<IGPParameter> preset;
@@ -2190,6 +2199,7 @@ TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
   ASSERT_OK(query<IGPToolbox>(opened)->OpenTool(L"Ask", asking.out()));
   ASSERT_OK(query<IGPTask>(asking)->GetParameter(L"field", &answer, preset.out(), offered.out()));
   EXPECT_EQ(textOf(choicesIn(offered).at(0)), L"NAME");
+  EXPECT_EQ(textOf(choicesIn(offered).at(1)), L"wells.NUM_A");
 }
 
 // Whatever a damaged toolbox or result still says of itself is told, and no more.

@@ -8,6 +8,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/fields.h"
+#include "platform/geodatabase/meantfield.h"
 #include "platform/gp/fieldvalues.h"
 #include "platform/gp/tables.h"
 #include "platform/gp/valueparts.h"
@@ -122,10 +123,13 @@ ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
   return query<IFields>(all);
 }
 
-// One that was said without its table stays so: who calls a task goes on saying it.
+// One that was said without its table stays so, as who calls a task goes on saying it; not where that means another one's now.
 String nameNow(const CopiedFields& fields, const String& name) {
   const auto now = fields.find(name);
-  return now && now->field.CompareNoCase(name) != 0 ? now->whole() : name;
+  if (!now) return name;
+  const auto placeOf = [&](const String& each) { return meantField(*fields.fieldsNow(), each); };
+  const bool isSame = now->field.CompareNoCase(name) == 0 && placeOf(name) == placeOf(now->whole());
+  return isSame ? name : now->whole();
 }
 
 void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool isCalculation) {
