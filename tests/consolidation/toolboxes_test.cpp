@@ -2167,16 +2167,21 @@ TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
   ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"joined.lyr").c_str()));
   const auto lots = valueOf(L"GPFeatureLayer", folder.file(L"joined.lyr").c_str()),
              name = valueOf(L"Field", L"NAME");
-  const auto field = parameterOf(L"field", L"Field", nullptr);
-  ASSERT_OK(query<IGPParameterEdit>(field)->AddDependency(L"lots"));
-  const auto tool = toolOf(qiroGPToolKindModel, L"Use",
-                           arrayOf<IGPParameter>({parameterOf(L"lots", L"GPFeatureLayer", nullptr), field}));
+  const auto field = parameterOf(L"field", L"Field", nullptr),
+             fields = parameterOf(L"fields", L"GPFields", nullptr);
+  for (const auto& each : {field, fields}) ASSERT_OK(query<IGPParameterEdit>(each)->AddDependency(L"lots"));
+  const auto definitions = create<IGPFieldsValue>(CLSID_GPFields);
+  ASSERT_OK(definitions->putref_Fields(makeFields({makeField(L"NAME", qiroFieldTypeInteger)}).get()));
+  const auto tool =
+      toolOf(qiroGPToolKindModel, L"Use",
+             arrayOf<IGPParameter>({parameterOf(L"lots", L"GPFeatureLayer", nullptr), field, fields}));
   ASSERT_OK(tool->Store());
   const auto process = create<IMdProcess>(CLSID_MdProcess);
   const auto choices = create<IGPCodedValueDomain>(CLSID_GPCodedValueDomain);
   ComPtr<IGPTool> asking;
   ASSERT_OK(process->putref_Tool(tool.get()));
   ASSERT_OK(process->PutValue(L"lots", lots.get()));
+  ASSERT_OK(process->PutValue(L"fields", query<IGPValue>(definitions).get()));
   ASSERT_OK(choices->AddCode(name.get(), L"Name"));
   ASSERT_OK(choices->AddCode(valueOf(L"Field", L"NUM_A").get(), L"Number"));
   ASSERT_OK(toolbox->CreateTool(qiroGPToolKindTask, L"Ask", L"", L"", L"", nullptr, asking.out()));
@@ -2200,6 +2205,11 @@ TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
   ASSERT_OK(query<IGPTask>(asking)->GetParameter(L"field", &answer, preset.out(), offered.out()));
   EXPECT_EQ(textOf(choicesIn(offered).at(0)), L"NAME");
   EXPECT_EQ(textOf(choicesIn(offered).at(1)), L"wells.NUM_A");
+  ComPtr<IMdProcess> packed;
+  ComPtr<IGPValue> described;
+  ASSERT_OK(query<IGPTask>(asking)->get_Process(packed.out()));
+  ASSERT_OK(packed->GetValue(L"fields", described.out()));
+  EXPECT_TRUE(textOf(described).StartsWith(L"NAME ")) << narrow(textOf(described).view());
 }
 
 // Whatever a damaged toolbox or result still says of itself is told, and no more.

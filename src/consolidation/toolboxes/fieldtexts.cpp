@@ -111,18 +111,6 @@ ComPtr<IGPValue> valueIn(IGPParameter& parameter) {
   return own;
 }
 
-ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
-  const auto all = create<IFieldsEdit>(CLSID_Fields);
-  for (const ComPtr<IField>& field : elementsOf(&definitions)) {
-    BString name;
-    check(field->get_Name(name.out()));
-    const auto own = cloneOf(field);
-    check(query<IFieldEdit>(own)->put_Name(fields.inText(name.c_str())));
-    check(all->AddField(own.get()));
-  }
-  return query<IFields>(all);
-}
-
 // One that was said without its table stays so, as who calls a task goes on saying it; not where that means another one's now.
 String nameNow(const CopiedFields& fields, const String& name) {
   const auto now = fields.find(name);
@@ -130,6 +118,18 @@ String nameNow(const CopiedFields& fields, const String& name) {
   const auto placeOf = [&](const String& each) { return meantField(*fields.fieldsNow(), each); };
   const bool isSame = now->field.CompareNoCase(name) == 0 && placeOf(name) == placeOf(now->whole());
   return isSame ? name : now->whole();
+}
+
+ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
+  const auto all = create<IFieldsEdit>(CLSID_Fields);
+  for (const ComPtr<IField>& field : elementsOf(&definitions)) {
+    BString name;
+    check(field->get_Name(name.out()));
+    const auto own = cloneOf(field);
+    check(query<IFieldEdit>(own)->put_Name(nameNow(fields, name.c_str())));
+    check(all->AddField(own.get()));
+  }
+  return query<IFields>(all);
 }
 
 void rename(IGPValue& value, const CopiedFields& fields, bool isExpression, bool isCalculation) {
