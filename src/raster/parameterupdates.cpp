@@ -51,7 +51,8 @@ BOOL GPRasterFuncBase::UnpackGPValueForUpdate(IArray* parameters, std::int32_t i
   ComPtr<IGPValue> held;
   if (!UnpackGPValueForUpdateOutput(parameters, index, value, altered)) return 0;
   elementAt<IGPParameter>(parameters, index)->get_Value(held.out());
-  return !query<IGPVariable>(held);
+  // A run has copies of its model's variables; before it they are the model's own.
+  return m_validatingFromExecute || !query<IGPVariable>(held);
 }
 BOOL GPRasterFuncBase::UnpackGPValueForUpdateEmpty(IArray* parameters, std::int32_t index, IGPValue** value,
                                                    BOOL* altered) {

@@ -359,21 +359,31 @@ class Sized final : public Object<rastertools::RasterTool> {
   }
 };
 
+// Also where a variable of a model holds the number.
 TEST_F(RasterParameters, ARunHasTheCellsThatItsUserGave) {
-  const auto tool = make<Sized>();
-  const auto parameters = arrayOf<IGPParameter>(
-      {parameterOf(L"in_raster", L"GPGSXGeoData", dem()),
-       parameterOf(L"out_raster", L"DERasterDataset",
-                   query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"coarse.tif")))),
-       altered(parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", L"60")))});
-  ASSERT_OK(tool->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
-  double size = 0;
-  ComPtr<IArray> bands;
-  query<IDataElement>(dataAt(folder.file(L"coarse.tif")))->get_Children(bands.out());
-  elementAt<IDERasterBand>(bands.get(), 0)->get_CellSizeX(&size);
-  EXPECT_EQ(size, 60);
+  const auto given = valueOf(L"analysis_cell_size", L"60");
+  const auto variable = create<IGPVariable>(CLSID_GPVariable);
+  variable->putref_DataType(dataTypeByName(L"analysis_cell_size").get());
+  variable->putref_Value(given.get());
+  for (const auto& held : {given, query<IGPValue>(variable)}) {
+    const auto tool = make<Sized>();
+    const std::wstring made = folder.file(held == given ? L"coarse.tif" : L"ofmodel.tif");
+    const auto parameters =
+        arrayOf<IGPParameter>({parameterOf(L"in_raster", L"GPGSXGeoData", dem()),
+                               parameterOf(L"out_raster", L"DERasterDataset",
+                                           query<IGPValue>(elementFor(CLSID_DERasterDataset, made))),
+                               altered(parameterOf(L"cell_size", L"analysis_cell_size", held))});
+    ASSERT_OK(tool->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
+    double size = 0;
+    ComPtr<IArray> bands;
+    query<IDataElement>(dataAt(made))->get_Children(bands.out());
+    elementAt<IDERasterBand>(bands.get(), 0)->get_CellSizeX(&size);
+    EXPECT_EQ(size, 60) << narrow(made);
+  }
+}
 
-  // Also those of the outermost points, but for one at infinity.
+// All but one at infinity.
+TEST_F(RasterParameters, ARunHasTheCellsOfTheOutermostPoints) {
   const auto places = createPoints(L"places", 6);
   ComPtr<ICursor> rows;
   ComPtr<IRowBuffer> row;
@@ -382,13 +392,12 @@ TEST_F(RasterParameters, ARunHasTheCellsThatItsUserGave) {
   ASSERT_OK(setValue(row.get(), L"Shape", pointAt(INFINITY, INFINITY)));
   ASSERT_OK(rows->InsertRow(row.get(), nullptr));
   ASSERT_OK(rows->Flush());
-  GPFunctionBase::PackGPValue(dataAt(path(L"places")).get(), parameters.get(), 0);
-  GPFunctionBase::PackGPValue(valueOf(L"analysis_cell_size", L"4").get(), parameters.get(), 2);
-  altered(elementAt<IGPParameter>(parameters.get(), 2));
-  GPFunctionBase::PackGPValue(
-      query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"points.tif"))).get(), parameters.get(),
-      1);
-  ASSERT_OK(tool->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
+  const auto parameters = arrayOf<IGPParameter>(
+      {parameterOf(L"in_raster", L"GPGSXGeoData", dataAt(path(L"places"))),
+       parameterOf(L"out_raster", L"DERasterDataset",
+                   query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"points.tif")))),
+       altered(parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", L"4")))});
+  ASSERT_OK(make<Sized>()->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
   ComPtr<IEnvelope> cells;
   query<IDEGeoDataset>(dataAt(folder.file(L"points.tif")))->get_Extent(cells.out());
   EXPECT_TRUE(envelopeOf(cells.get()).Contains({0, 0, 5, 5}));
