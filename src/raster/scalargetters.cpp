@@ -6,6 +6,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/raster/analysisutil.h"
 #include "qiro/raster/gprasterfuncbase.h"
+#include "src/raster/environmentvalues.h"
 #include "src/raster/values.h"
 
 namespace qiro {
@@ -147,8 +148,9 @@ HRESULT GPRasterFuncBase::GetExtent(std::int32_t index, IGeoDataset* dataset, IE
   if (handOut) RETURN_IF_FAILED(extent.copyTo(out));
   if (!m_analysisEnvironment || (unset && !handOut)) return S_OK;
   if (unset) return m_analysisEnvironment->SetExtent(qiroIntersectionOfExtents, nullptr, nullptr);
-  const Variant content(extent.get());
-  return m_analysisEnvironment->SetExtent(qiroGivenSetting, &content, nullptr);
+  ComPtr<IEnvelope> there;  // the analysis has it in the numbers of its own system
+  RETURN_IF_FAILED(GEOUTIL_ProjectExtent(extent.get(), reference.get(), there.out()));
+  return giveExtent(*m_analysisEnvironment, there.get());
 }
 
 HRESULT GPRasterFuncBase::GetPoint(std::int32_t index, IGeoDataset* dataset, IPoint** out) {

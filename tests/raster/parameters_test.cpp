@@ -303,6 +303,20 @@ TEST_F(RasterParameters, ExtentAndCellSizeGoAlongIntoANewSystem) {
   }
 }
 
+TEST_F(RasterParameters, AnExtentFromAnotherMapLiesWhereItsPlaceIs) {
+  const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"extent"}});
+  const auto value = create<IGPExtent>(CLSID_GPExtent);
+  value->PutExtent(qiroGPExtentGiven, makeEnvelope({9, 48, 9.1, 48.1}, spatialReferenceOf(4326).get()).get());
+  tool->m_paramValues = arrayOf<IGPValue>({query<IGPValue>(value)});
+  tool->m_analysisEnvironment->putref_OutSpatialReference(spatialReferenceOf(25832).get());
+  ComPtr<IEnvelope> given, there;
+  std::int32_t kind = 0;
+  ASSERT_OK(tool->GetExtent(0, nullptr, given.out(), 0, VARIANT_TRUE));
+  tool->m_analysisEnvironment->GetExtent(&kind, there.out());
+  EXPECT_EQ(envelopeOf(given.get()).XMin, 9);
+  EXPECT_NEAR(envelopeOf(there.get()).XMin, 500000, 1);
+}
+
 TEST_F(RasterParameters, MembersOfListsAreOfTheirDomain) {
   const auto tool = make<OutputProbe>(std::vector<ParamRecord>{{.name = L"rasters"}});
   const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);

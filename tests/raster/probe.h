@@ -51,6 +51,7 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ConnectOutTableToDETable;
   using GPRasterFuncBase::GetDatasetZMFlags;
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
+  using GPRasterFuncBase::GetExtent;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
   using GPRasterFuncBase::GetOutputRasterNameLenLimit;
   using GPRasterFuncBase::GetSpatialReference;
