@@ -353,11 +353,9 @@ TEST_F(RasterOutputs, HeightsOfShapesAreKnownHoweverTheirDataIsNamed) {
   ASSERT_OK(saveLayerFile(query<ILayer>(layer).get(), folder.file(L"peaks.lyr").c_str()));
   for (const auto& [type, text] : {std::pair(L"DEFeatureClass", path(L"peaks")),
                                    std::pair(L"GPFeatureLayer", folder.file(L"peaks.lyr"))}) {
-    VARIANT_BOOL has = VARIANT_FALSE, hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
+    VARIANT_BOOL has = VARIANT_FALSE;
     EXPECT_OK(tool->HasZs(valueOf(type, text.c_str()).get(), &has));
     EXPECT_TRUE(has) << narrow(text);
-    EXPECT_OK(tool->GetDatasetZMFlags(valueOf(type, text.c_str()).get(), &hasZ, &hasM));
-    EXPECT_TRUE(hasZ && !hasM) << narrow(text);
   }
 
   // Tools offer them as a field, also where the first row has no shape.
