@@ -4,7 +4,6 @@
 #include "platform/com/createinstance.h"
 #include "platform/geodatabase/fields.h"
 #include "platform/gp/tables.h"
-#include "platform/gp/valueparts.h"
 #include "platform/raster/rasterdataset.h"
 #include "platform/text/told.h"
 #include "qiro/raster/gprasterfuncbase.h"
@@ -133,11 +132,12 @@ HRESULT GPRasterFuncBase::CollectInputDETypeData(IArray* values, std::int32_t sk
     return query<IDataElement>(value) || query<IGPLayer>(value) || query<IGPTableView>(value);
   };
   return forEachInput(values, skipIndex, [&](const ParamRecord&, const ComPtr<IGPValue>& value) {
-    const bool areRasters = isListOfRasters(query<IGPMultiValue>(value).get());
-    for (const ValuePart& part : membersOf(value.get())) {
+    const auto list = query<IGPMultiValue>(value);
+    if (!list) return isData(value) ? m_inputTypeData->Add(value.get()) : S_OK;
+    for (std::int32_t i = 0; i < countOfMembers(list.get()); ++i) {
       ComPtr<IGPValue> member;
-      GetGPValue(part.value.get(), nullptr, member.out());
-      if (areRasters || isData(member)) RETURN_IF_FAILED(m_inputTypeData->Add(member.get()));
+      UnpackMultiElement(list.get(), i, member.out());
+      if (isListOfRasters(list.get()) || isData(member)) RETURN_IF_FAILED(m_inputTypeData->Add(member.get()));
     }
     return S_OK;
   });

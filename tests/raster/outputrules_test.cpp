@@ -4,7 +4,6 @@
 
 #include "platform/carto/layer.h"
 #include "platform/carto/layerkinds.h"
-#include "platform/gp/tables.h"
 #include "qiro/toolbase/namingrun.h"
 #include "tests/raster/probe.h"
 
@@ -281,7 +280,7 @@ TEST_F(OutputRules, AnOutputIsNoneOfTheRastersThatItsSettingsName) {
   EXPECT_OK(tool->CheckOutputIsSameAsInput(1, other.get(), messages.get()));
 }
 
-TEST_F(OutputRules, AnOutputIsNoMemberOfAListOrTable) {
+TEST_F(OutputRules, AnOutputIsNoMemberOfAList) {
   const auto tool = make<OutputProbe>(std::vector<ParamRecord>{
       {.name = L"in", .dataTypeIID = &IGPMultiValueType::iid}, {.name = L"out", .displayName = L"Output"}});
   createPoints(L"towns", 1);
@@ -291,17 +290,12 @@ TEST_F(OutputRules, AnOutputIsNoMemberOfAListOrTable) {
   const auto list = create<IGPMultiValue>(CLSID_GPMultiValue);
   ASSERT_OK(list->putref_MemberDataType(dataTypeByName(L"GPFeatureLayer").get()));
   ASSERT_OK(list->AddValue(query<IGPValue>(layer).get()));
-  const auto table = create<IGPValueTable>(CLSID_GPValueTable);
-  ASSERT_OK(table->AddDataType(dataTypeByName(L"GPFeatureLayer").get()));
-  ASSERT_OK(table->AddRecord(arrayOf<IGPValue>({query<IGPValue>(layer)}).get()));
-  for (const auto& input : {query<IGPValue>(list), query<IGPValue>(table)}) {
-    tool->m_inputTypeData.reset();
-    const auto parameters = arrayOf<IGPParameter>({parameterOf(L"in", L"GPMultiValue", input), nullptr});
-    ASSERT_OK(tool->CollectInputDETypeData(parameters.get(), -1));
-    ASSERT_TRUE(elementAt<IGPValue>(tool->m_inputTypeData.get(), 0));
-    const auto output = valueAt(CLSID_DEFeatureClass, path(L"TOWNS"));
-    EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()), E_FAIL);
-  }
+  const auto parameters =
+      arrayOf<IGPParameter>({parameterOf(L"in", L"GPMultiValue", query<IGPValue>(list)), nullptr});
+  ASSERT_OK(tool->CollectInputDETypeData(parameters.get(), -1));
+  ASSERT_TRUE(elementAt<IGPValue>(tool->m_inputTypeData.get(), 0));
+  const auto output = valueAt(CLSID_DEFeatureClass, path(L"TOWNS"));
+  EXPECT_EQ(tool->CheckOutputIsSameAsInput(1, output.get(), messages.get()), E_FAIL);
 }
 
 TEST_F(OutputRules, TwoOutputsHaveTwoPlaces) {
