@@ -123,11 +123,9 @@ HRESULT GPRasterFuncBase::GetDatasetZMFlags(IGPValue* value, VARIANT_BOOL* hasZ,
   *hasZ = *hasM = VARIANT_FALSE;
   if (!value) return S_OK;
   if (FAILED(m_utilities->DecodeFeatureLayer(value, features.out(), nullptr)) || !features) return S_OK;
-  if (FAILED(features->Search(nullptr, VARIANT_TRUE, rows.out()))) return S_OK;
-  while (!shape) {  // the first that there is: some rows have none
-    if (rows->NextFeature(first.out()) != S_OK) return S_OK;
-    first->get_Shape(shape.out());
-  }
+  if (FAILED(features->Search(nullptr, VARIANT_TRUE, rows.out())) || rows->NextFeature(first.out()) != S_OK)
+    return S_OK;
+  first->get_Shape(shape.out());
   VARIANT_BOOL aware = VARIANT_FALSE, complete = VARIANT_FALSE;
   if (const auto z = query<IZAware>(shape); z && SUCCEEDED(z->get_ZAware(&aware)) && aware)
     *hasZ = toVariantBool(SUCCEEDED(z->get_ZSimple(&complete)) && complete);

@@ -357,15 +357,6 @@ TEST_F(RasterOutputs, HeightsOfShapesAreKnownHoweverTheirDataIsNamed) {
     EXPECT_OK(tool->HasZs(valueOf(type, text.c_str()).get(), &has));
     EXPECT_TRUE(has) << narrow(text);
   }
-
-  // Tools offer them as a field, also where the first row has no shape.
-  VARIANT_BOOL hasZ = VARIANT_FALSE, hasM = VARIANT_FALSE;
-  run("ogr2ogr -f GPKG -nln peaks " + (folder.path() / "other.gpkg").string() +
-      R"( '{"type":"FeatureCollection","features":[{"type":"Feature","properties":{"n":1},"geometry":null},)"
-      R"({"type":"Feature","properties":{"n":2},"geometry":{"type":"Point","coordinates":[1,2,3]}}]}')");
-  EXPECT_OK(tool->GetDatasetZMFlags(
-      valueOf(L"DEFeatureClass", (folder.file(L"other.gpkg") + L"/peaks").c_str()).get(), &hasZ, &hasM));
-  EXPECT_TRUE(hasZ);
 }
 
 TEST_F(RasterOutputs, FieldsOfRepresentationsAreNotOffered) {

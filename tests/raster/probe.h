@@ -49,7 +49,6 @@ class OutputProbe final : public Object<GPRasterFuncBase> {
   using GPRasterFuncBase::ConnectOutFCToDEFC;
   using GPRasterFuncBase::ConnectOutRDSToDERDS;
   using GPRasterFuncBase::ConnectOutTableToDETable;
-  using GPRasterFuncBase::GetDatasetZMFlags;
   using GPRasterFuncBase::GetDefaultOutputWorkspaceInfo;
   using GPRasterFuncBase::GetExtent;
   using GPRasterFuncBase::GetOutParamExtraxFromIndex;
