@@ -2,6 +2,8 @@
 // the selection that is there.
 #include "qiro/overlay/selectbylocation.h"
 
+#include <optional>
+
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/idset.h"
@@ -31,7 +33,7 @@ struct Request {
   bool inSpace;  // heights count
   ISpatialReference* reference;
   ITrackCancel* trackCancel;
-  WKSEnvelope area;
+  std::optional<WKSEnvelope> area;  // null for everywhere
 };
 
 std::int32_t countOf(ISelectionSet* selection) {
@@ -119,16 +121,18 @@ NearestPairs relatedRows(const Request& request, LocationSide& input, LocationSi
   if (selecting.type() == qiroGeometryAny || input.type() == qiroGeometryAny) return {};
   check(SelectByLocation::OperationSupported(static_cast<std::int32_t>(request.method), selectingType,
                                              input.type(), request.distance));
+  if (request.area && request.area->IsEmpty()) return {};  // as areas have in common that do not meet
+  const WKSEnvelope area = request.area.value_or(WKSEnvelope());
   const std::vector references{input.reference(), selecting.reference()};
   WarnOfUnknownSystems(references, nullptr);
   input.takeToLieIn(FirstKnownSystem(references)), selecting.takeToLieIn(FirstKnownSystem(references));
   LocationProgress progress(request.trackCancel);
   NearestPairs found;
   if (asksForNearest(relationship)) {
-    found = findNearest(input, selecting, {request.method, request.distance, allPairs}, request.area,
+    found = findNearest(input, selecting, {request.method, request.distance, allPairs}, area,
                         request.reference, progress);
   } else {
-    LocationSearch search(input, selecting, relationship, request.area, progress);
+    LocationSearch search(input, selecting, relationship, area, progress);
     search.run(allPairs);
     found.pairs = search.pairs();
   }

@@ -322,6 +322,25 @@ TEST_F(Locations, AnswerPairsAndCompareInOtherSystems) {
   EXPECT_EQ(list, (std::vector<qiroRelationPair>{{1, 1}, {1, 2}, {2, 2}}));
 }
 
+// Two areas that do not meet have an empty extent in common. It is not the same as none.
+TEST_F(Locations, StayWithinAnExtent) {
+  const auto points =
+      createLayer(L"points", qiroGeometryPoint, {Shape::point(1, 1), Shape::point(5, 5), Shape::point(9, 9)});
+  const std::pair<ComPtr<IEnvelope>, std::vector<std::int32_t>> cases[] = {
+      {nullptr, {1, 2, 3}},
+      {makeEnvelope({4, 4, 9, 9}, reference.get()), {2, 3}},
+      {makeEnvelope({}, reference.get()), {}}};
+  for (const int method : {0, 15, 16}) {
+    for (const auto& [extent, expected] : cases) {
+      ComPtr<ISelectionSet> found;
+      ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(
+          points.get(), points.get(), false, 0, qiroSelectionResultNew, method, reference.get(), found.out(),
+          nullptr, nullptr, nullptr, extent.get()));
+      EXPECT_EQ(idsOf(found.get()), expected) << method;
+    }
+  }
+}
+
 // Seen from the pole, a circle of latitude bulges beyond the places at which its box was looked at.
 TEST_F(Locations, FindWhatBulgesInAnotherSystem) {
   Shape bottom = Shape::point(0, 50);
