@@ -47,7 +47,7 @@ class SelectByLocation {
   // `selectedOnly`: of the selecting features only the selected ones count. `reference`: shapes are compared
   // in it, distances are in its unit. With `pairs` the answer is every pair of related features, in order,
   // and no selection; the caller deletes the list. `distances`, one a pair, come from the nearest
-  // relationships.
+  // relationships. `extent`: only features that meet it take part: all for null, none for an empty one.
   HRESULT SelectFeaturesFromLayer(ILayer* input, ILayer* selecting, bool selectedOnly, double searchDistance,
                                   qiroSelectionResultEnum resultKind, std::int32_t method,
                                   ISpatialReference* reference, ISelectionSet** selection,
