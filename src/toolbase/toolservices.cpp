@@ -33,13 +33,16 @@ ComPtr<IField> shapeFieldOf(IFeatureClass& features) {
   return type == qiroFieldTypeGeometry ? field : nullptr;
 }
 
+// One of unique values is a rule, and stays.
 bool isSpatial(IIndex& index) {
   ComPtr<IFields> fields;
   ComPtr<IField> field;
   std::int32_t count = 0;
   qiroFieldType type = qiroFieldTypeUnknown;
-  return SUCCEEDED(index.get_Fields(fields.out())) && fields && SUCCEEDED(fields->get_FieldCount(&count)) &&
-         count == 1 && SUCCEEDED(fields->get_Field(0, field.out())) && SUCCEEDED(field->get_Type(&type)) &&
+  VARIANT_BOOL unique = VARIANT_FALSE;
+  return SUCCEEDED(index.get_IsUnique(&unique)) && !unique && SUCCEEDED(index.get_Fields(fields.out())) &&
+         fields && SUCCEEDED(fields->get_FieldCount(&count)) && count == 1 &&
+         SUCCEEDED(fields->get_Field(0, field.out())) && SUCCEEDED(field->get_Type(&type)) &&
          type == qiroFieldTypeGeometry;
 }
 

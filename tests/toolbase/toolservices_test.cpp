@@ -74,7 +74,7 @@ TEST_F(ToolServices, MakeTheSpatialIndexAnew) {
   EXPECT_OK(CreateSpatialIndex(utilities.get(), shapes.get(), true));
 }
 
-// The index is that of the table where all joins begin.
+// The index is that of the table where all joins begin. That its shapes are unique is no such index.
 TEST_F(ToolServices, MakeTheSpatialIndexOfALayerWithTwoJoins) {
   const auto points = createPoints(L"points", 7);
   ComPtr<IIndexes> indexes;
@@ -89,6 +89,7 @@ TEST_F(ToolServices, MakeTheSpatialIndexOfALayerWithTwoJoins) {
       ASSERT_OK(points->DeleteIndex(index.get()));
     }
   }
+  ASSERT_EQ(askSqlite(file(), "CREATE UNIQUE INDEX once ON points (Shape)"), "");
   ComPtr<ITable> joined = points;
   for (const wchar_t* const name : {L"owners", L"streets"}) {
     const auto other = createTable(name, makeFields({makeField(L"OBJECTID", qiroFieldTypeOID),
@@ -108,6 +109,7 @@ TEST_F(ToolServices, MakeTheSpatialIndexOfALayerWithTwoJoins) {
   ASSERT_OK(query<IGPLayerObjects>(utilities)->MakeValueOfLayer(query<ILayer>(layer).get(), value.out()));
   ASSERT_OK(CreateSpatialIndex(utilities.get(), value.get(), true));
   EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM rtree_points_Shape"), "7");
+  EXPECT_EQ(askSqlite(file(), "SELECT count(*) FROM pragma_index_list('points') WHERE name = 'once'"), "1");
 }
 
 TEST_F(ToolServices, GiveAFileThatGoesWithItsHandle) {
