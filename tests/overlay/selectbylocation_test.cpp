@@ -612,7 +612,7 @@ TEST_F(Locations, LeaveOutWhatCannotBeCompared) {
   EXPECT_OK(result);
 }
 
-// Of many features those around a few are read alone.
+// Of many features those around a few are read alone, whether their system is known or not.
 TEST_F(Locations, FindTheNearestOfMany) {
   std::vector<Shape> many, few;
   std::mt19937 random(11);
@@ -620,8 +620,9 @@ TEST_F(Locations, FindTheNearestOfMany) {
   for (int i = 0; i < 12000; ++i) many.push_back(Shape::point(4e5 + any(random), 5.3e6 + any(random)));
   for (int i = 0; i < 5; ++i) few.push_back(Shape::point(4e5 + any(random), 5.3e6 + any(random)));
   const auto input = createLayer(L"few", qiroGeometryPoint, few);
-  const auto selecting = createLayer(L"many", qiroGeometryPoint, many);
-  for (const int method : {15, 17}) {
+  const auto known = createLayer(L"many", qiroGeometryPoint, many),
+             loose = createLayer(L"loose", qiroGeometryPoint, many, 0);
+  for (const auto& [method, selecting] : {std::pair(15, known), {17, known}, {15, loose}, {17, loose}}) {
     SelectByLocation::Pairs* pairs = nullptr;
     ASSERT_OK(SelectByLocation().SelectFeaturesFromLayer(input.get(), selecting.get(), false, 0,
                                                          qiroSelectionResultNew, method, reference.get(),
@@ -630,8 +631,9 @@ TEST_F(Locations, FindTheNearestOfMany) {
     for (int i = 0; i < 5; ++i) {
       const qiroRelationPair pair = *pairs->At(i);
       const WKSPoint from = few[static_cast<std::size_t>(pair.left - 1)].xy[0];
-      const auto nearest =
-          std::ranges::min_element(many, {}, [&](const Shape& shape) { return shape.xy[0].Distance(from); });
+      const auto nearest = std::min_element(many.begin(), many.end(), [&](const Shape& a, const Shape& b) {
+        return a.xy[0].Distance(from) < b.xy[0].Distance(from);
+      });
       EXPECT_EQ(pair.right, nearest - many.begin() + 1);
     }
     delete pairs;
