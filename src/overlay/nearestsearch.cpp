@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "platform/com/answer.h"
-#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/geometry.h"
 #include "qiro/spatialindex/knnindex.h"
 
@@ -42,8 +41,6 @@ WKSEnvelope areaOfNearest(KNN_index_base& index, LocationSide& input, LocationSi
                           const WKSEnvelope& otherwise, double limit, ISpatialReference* reference) {
   constexpr std::int32_t kFew = 100, kMany = 10000;
   if (!selecting.isWholeLayer() || input.count() > kFew || selecting.count() < kMany) return otherwise;
-  // Only the side knows which system its data is taken for where that has none.
-  if (index.is_geodesic() && !coordinateSystemOf(selecting.reference().get())) return otherwise;
   WKSEnvelope box;
   input.find(WKSEnvelope());
   while (input.next()) box.Union(input.box());

@@ -11,6 +11,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/os/utf8.h"
 #include "platform/text/bstring.h"
+#include "platform/text/told.h"
 #include "src/spatialindex/knnimpl.h"
 
 namespace qiro {
@@ -165,6 +166,8 @@ ComPtr<IEnvelope> KNN_index_base::determine_search_extent_of_feature_class_for_k
     const auto system = coordinateSystemOf(reference.get());
     // Maps stretch distances, each in its own way: what is near on the ellipsoid is told in degrees.
     if (geodesic && system && system->kind() == CoordinateSystem::Kind::projected) {
+      // Data without a coordinate system cannot be taken there.
+      if (!coordinateSystemOf(told(candidates, &IGeoDataset::get_SpatialReference).get())) return nullptr;
       const auto globe = system->geographic();
       const auto there = spatialReferenceOf(fromUtf8(globe->wkt2()));
       const auto found = determine_search_extent_of_feature_class_for_knn(
