@@ -425,16 +425,12 @@ HRESULT takeAsMeant(IArray* parameters, IGPEnvironmentManager* environments) {
 GivenValues::GivenValues(IArray* parameters, Of which) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     if (!parameter || which == Of::none || (which == Of::inputs && isOutput(parameter.get()))) continue;
-    held_.push_back(
-        {parameter, told(parameter, &IGPParameter::get_Value), told(parameter, &IGPParameter::get_Altered)});
+    held_.push_back({parameter, told(parameter, &IGPParameter::get_Value)});
   }
 }
 
 GivenValues::~GivenValues() {
-  for (const auto& [parameter, value, isAltered] : held_) {
-    const auto edit = query<IGPParameterEdit>(parameter);
-    edit->putref_Value(value.get()), edit->put_Altered(isAltered);
-  }
+  for (const auto& [parameter, value] : held_) query<IGPParameterEdit>(parameter)->putref_Value(value.get());
 }
 
 ModelVariables::ModelVariables(IArray* parameters) {

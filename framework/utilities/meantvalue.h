@@ -38,7 +38,6 @@ class GivenValues {
   struct Held {
     ComPtr<IGPParameter> parameter;
     ComPtr<IGPValue> value;
-    VARIANT_BOOL isAltered;
   };
   std::vector<Held> held_;
 };

@@ -689,10 +689,7 @@ TEST_F(ToolValues, AVariableIsNotChangedByARun) {
     path = test::textOf(value);
     GPFunctionBase::GetDoubleValue(values, 0, &given);
   };
-  Given::update = [](IArray* all) {
-    GPFunctionBase::SetDoubleValue(all, 0, 8);
-    elementAt<IGPParameterEdit>(all, 0)->put_Altered(VARIANT_FALSE);
-  };
+  Given::update = [](IArray* all) { GPFunctionBase::SetDoubleValue(all, 0, 8); };
   const auto main = query<IGeoProcessorImpl>(geoprocessor);
   ComPtr<IGPTool> tool;
   ComPtr<IArray> parameters;
@@ -700,7 +697,6 @@ TEST_F(ToolValues, AVariableIsNotChangedByARun) {
   ASSERT_OK(tool->get_ParameterInfo(parameters.out()));
   query<IGPParameterEdit>(elementAt<IGPParameter>(parameters.get(), 0))->putref_Value(number.get());
   query<IGPParameterEdit>(elementAt<IGPParameter>(parameters.get(), 1))->putref_Value(place.get());
-  elementAt<IGPParameterEdit>(parameters.get(), 0)->put_Altered(VARIANT_TRUE);
   const HRESULT ran = main->Execute(tool.get(), parameters.get(), nullptr, nullptr);
   Given::update = nullptr;
   ASSERT_OK(ran);
@@ -709,7 +705,6 @@ TEST_F(ToolValues, AVariableIsNotChangedByARun) {
   ComPtr<IGPValue> held, kept;
   elementAt<IGPParameter>(parameters.get(), 0)->get_Value(held.out());
   EXPECT_TRUE(isSameObject(held, number));
-  EXPECT_TRUE(told(elementAt<IGPParameter>(parameters.get(), 0), &IGPParameter::get_Altered));
   query<IGPVariable>(number)->get_Value(kept.out());
   EXPECT_TRUE(query<IGPLong>(kept));
   EXPECT_EQ(test::textOf(place), path);
