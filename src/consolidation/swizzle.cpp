@@ -35,13 +35,15 @@ struct Login {
   String server, instance, database, user, password;
 };
 
+ComPtr<IPropertySet> clientsConnection(IDiscoveryDataSpaceItem* item) {
+  const RegisteredStore store = storeOf(item);
+  return databaseConnection(store.clientConnection.IsEmpty() ? store.connection : store.clientConnection);
+}
+
 bool isRegistered(const ServerStores& stores, IPropertySet* connection) {
   const Login wanted(connection);
   for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.databases)) {
-    if (!item) continue;
-    const RegisteredStore store = storeOf(item.get());
-    const auto clients =
-        databaseConnection(store.clientConnection.IsEmpty() ? store.connection : store.clientConnection);
+    const auto clients = item ? clientsConnection(item.get()) : nullptr;
     if (clients && Login(clients.get()) == wanted) return true;
   }
   return false;
@@ -74,6 +76,21 @@ String withoutOwners(const String& inner) {
   for (const String& part : DelimitedList(inner.view(), L'/'))
     names += L"/" + part.Mid(part.ReverseFind(L'.') + 1);
   return names;
+}
+
+// "town.owner.roads" of a server's table: the server may have the data in a database with another name.
+HRESULT dropDatabase(const ServerStores& stores, IDatasetName& dataset) {
+  BString name;
+  RETURN_IF_FAILED(dataset.get_Name(name.out()));
+  const String full(name.c_str());
+  const int end = full.Find(L'.');
+  if (end < 0 || full.Find(L'.', end + 1) < 0) return S_OK;
+  for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.databases)) {
+    const auto clients = item ? clientsConnection(item.get()) : nullptr;
+    if (clients && Login(clients.get()).database.CompareNoCase(full.Left(end)) == 0)
+      return dataset.put_Name(full.Mid(end + 1));
+  }
+  return S_OK;
 }
 
 // The connection file as the server needs it; empty when its database is not registered.
@@ -180,9 +197,11 @@ bool swizzleWorkspace(PackageRun& run, IName* name, bool withConnections) {
   if (withConnections && type == qiroRemoteDatabaseWorkspace) {
     ComPtr<IPropertySet> connection;
     check(workspace->get_ConnectionProperties(connection.out()));
-    const auto registered = serversConnection(run.stores, connection);
-    isChanged = registered && SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));
+    // A connection file that was changed says the server's connection already.
+    if (const auto registered = serversConnection(run.stores, connection))
+      isChanged = SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));
   }
+  if (isChanged && type == qiroRemoteDatabaseWorkspace) check(dropDatabase(run.stores, *dataset));
   return isChanged && SUCCEEDED(putWorkspace(*dataset, workspace.get()));
 }
 

@@ -8,12 +8,15 @@
 #include "platform/carto/map.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/connectiontext.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "platform/server/serveradmin.h"
 #include "qiro/server/datastoreutil.h"
 #include "qiro/server/swizzlehelper.h"
+#include "src/consolidation/swizzle.h"
+#include "src/server/registeredstores.h"
 #include "tests/support/geodatabase.h"
 #include "tests/support/loopbackserver.h"
 
@@ -283,6 +286,34 @@ TEST_F(Publishing, NamesStoresByTheirIdsForPackages) {
             "DSID=/enterpriseDatabases/city");
   EXPECT_EQ(ask(L"DSID=/enterpriseDatabases/city", SwizzleHelper::pldConnection), "none");
   EXPECT_EQ(ask(L"/data/x.gdb"), "none");
+}
+
+// Its file says the client's connection until it has been asked; the database may be called otherwise there.
+TEST_F(Publishing, LeadsNamesToTheServersDatabase) {
+  const TemporaryFolder folder;
+  const std::wstring file = folder.file(L"town.pld");
+  StoreServer stores;
+  stores.addDatabase(L"SERVER=db;DATABASE=town", L"SERVER=127.0.0.1,1;DATABASE=city");
+  ASSERT_OK(init(stores));
+  ASSERT_OK(create<IConnectionFileWriter>(CLSID_PldWorkspaceFactory)
+                ->Write(databaseConnection(L"SERVER=db;DATABASE=town").get(), file.c_str(), VARIANT_TRUE, 0));
+  consolidation::PackageRun run;
+  run.stores.helper = &helper;
+  run.stores.toolboxFolder = folder.file(L"toolbox");
+  std::filesystem::create_directory(folder.path() / "toolbox");
+  ASSERT_OK(helper.GetReplicatedStores(run.stores.folders.out(), run.stores.databases.out()));
+  const auto name = create<IDatasetName>(CLSID_FeatureClassName);
+  ASSERT_OK(name->put_Name(L"town.anna.roads"));
+  ASSERT_OK(name->putref_WorkspaceName(
+      query<IWorkspaceName>(makeWorkspaceName(file, CLSID_PldWorkspaceFactory)).get()));
+  ASSERT_TRUE(consolidation::swizzleWorkspace(run, query<IName>(name).get(), true));
+  ComPtr<IWorkspaceName> workspace;
+  BString connection, roads;
+  ASSERT_OK(name->get_WorkspaceName(workspace.out()));
+  ASSERT_OK(query<IWorkspaceName2>(workspace)->get_ConnectionString(connection.out()));
+  ASSERT_OK(name->get_Name(roads.out()));
+  EXPECT_EQ(narrow(connection.view()) + " " + narrow(roads.view()),
+            "SERVER=127.0.0.1,1;DATABASE=city anna.roads");
 }
 
 // One real database, which client and server reach by different texts.
