@@ -49,6 +49,9 @@ ComPtr<IUnknown> openedBy(IUnknown* layer, IDataElement* element) {
   BString path;
   if (!data || !element) return data;
   element->get_CatalogPath(path.out());
+  // Data of a server without a connection file is known to its layer alone.
+  if (path.IsEmpty() && !told(query<IDataElementName>(element), &IDataElementName::get_NameObject))
+    return data;
   return Place::of(data.get()) == Place::at(path.c_str(), currentWorkspace()) ? data : nullptr;
 }
 

@@ -481,6 +481,36 @@ TEST_F(Utilities, TheCurrentMapIsOfTheLayersThatTheProcessKnowsOrTheApplications
   maps->putref_Map(nullptr);
 }
 
+class UtilitiesOnServer : public Utilities {
+ protected:
+  test::Kind kind() const override { return test::Kind::server; }
+};
+
+// Without a connection file their data has no path.
+TEST_F(UtilitiesOnServer, LayersAreMeantByTheNamesOfTheirGroupAndTheirs) {
+  createPoints(L"points", 2);
+  ComPtr<IWorkspace> direct;
+  ComPtr<IFeatureClass> points, meant;
+  ASSERT_OK(factory->Open(onServer->connection().get(), 0, direct.out()));
+  ASSERT_OK(query<IFeatureWorkspace>(direct)->OpenFeatureClass(L"points", points.out()));
+  const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto group = create<IGroupLayer>(CLSID_GroupLayer);
+  const auto map = create<IMap>(CLSID_Map);
+  ASSERT_OK(layer->putref_FeatureClass(points.get()));
+  ASSERT_OK(query<ILayer>(layer)->put_Name(L"dots"));
+  ASSERT_OK(query<ILayer>(group)->put_Name(L"Town"));
+  ASSERT_OK(group->Add(query<ILayer>(layer).get()));
+  ASSERT_OK(map->AddLayer(query<ILayer>(group).get()));
+  const auto maps = query<IGPUtilitiesMap>(utilities);
+  ASSERT_OK(maps->putref_Map(map.get()));
+  for (const wchar_t* const name : {L"dots", L"Town\\dots"}) {
+    ASSERT_OK(
+        utilities->DecodeFeatureLayer(test::valueOf(L"GPFeatureLayer", name).get(), meant.out(), nullptr));
+    EXPECT_EQ(test::count(query<ITable>(meant).get()), 2) << test::narrow(name);
+  }
+  ASSERT_OK(maps->putref_Map(nullptr));
+}
+
 TEST_F(Utilities, ALayerOfAValueTakesNameAndDrawingAndLeavesTheKnownOneAlone) {
   createPoints(L"points", 3);
   ComPtr<IGPValue> value;
