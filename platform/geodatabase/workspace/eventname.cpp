@@ -82,10 +82,12 @@ class XYEventSourceName final : public Object<IXYEventSourceName, IName, IDatase
   bool hasSameState(const XYEventSourceName& other) const {
     return isEqualObject(table_.get(), other.table_.get()) &&
            coordinateFields() == other.coordinateFields() &&
+           hasSystem() == other.hasSystem() &&  // one without any fits all others
            store::sameReference(reference_.get(), other.reference_.get());
   }
 
  private:
+  bool hasSystem() const { return coordinateSystemOf(reference_.get()) != nullptr; }
   store::CoordinateFields coordinateFields() const {
     store::CoordinateFields fields;
     for (std::size_t i = 0; i < fields.size(); ++i) {

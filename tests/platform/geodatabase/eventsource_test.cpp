@@ -112,6 +112,19 @@ TEST_P(EventSource, IsOpenedAgainByItsName) {
   EXPECT_EQ(open(fromStoredForm(storedForm(name.get())).get()), towns);
 }
 
+// Whoever takes one for the other shows points at the wrong places.
+TEST_P(EventSource, InAnotherCoordinateSystemIsAnother) {
+  const std::pair<int, ComPtr<ISpatialReference>> systems[] = {
+      {0, nullptr}, {4326, spatialReferenceOf(4326)}, {32633, spatialReferenceOf(32633)}};
+  for (const auto& [first, system] : systems) {
+    for (const auto& [second, otherSystem] : systems) {
+      const auto one = nameOf(L"towns", L"LON", L"LAT"), other = cloneOf(one);
+      one->putref_SpatialReference(system.get()), other->putref_SpatialReference(otherSystem.get());
+      EXPECT_EQ(isEqualObject(one.get(), other.get()), first == second) << first << " " << second;
+    }
+  }
+}
+
 // Where journeys begin, and where they end.
 TEST_P(EventSource, OfJoinsByOtherKeysAreOthers) {
   ask("CREATE TABLE journeys (id " + std::string(onServer ? "serial" : "integer") +
