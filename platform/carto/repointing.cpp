@@ -32,22 +32,6 @@ HRESULT changeEach(const Items& items, const Change& change) {
   return result;
 }
 
-// In place. A join and points are changed by their tables.
-HRESULT changeName(IName* name, const NameChange& change) {
-  if (const auto join = query<IJoinedName>(name)) {
-    const ComPtr<IDatasetName> tables[] = {told(join, &IJoinedName::get_FirstName),
-                                           told(join, &IJoinedName::get_SecondName)};
-    return changeEach(tables,
-                      [&](const auto& table) { return changeName(query<IName>(table).get(), change); });
-  }
-  if (const auto points = query<IXYEventSourceName>(name)) {
-    const auto table = cloneOf(told(points, &IXYEventSourceName::get_EventTableName));  // copies share it
-    const HRESULT changed = changeName(table.get(), change);
-    return changed == S_OK ? points->putref_EventTableName(table.get()) : changed;
-  }
-  return name ? change(name) : S_FALSE;
-}
-
 // Of a list. `replace` puts a changed copy into the place of one.
 HRESULT changeNames(IArray* names, const NameChange& change,
                     const std::function<HRESULT(std::int32_t, IName*)>& replace) {
@@ -55,7 +39,7 @@ HRESULT changeNames(IArray* names, const NameChange& change,
   return changeEach(elementsOf<IName>(names), [&](const ComPtr<IName>& name) {
     const std::int32_t place = index++;
     const auto moved = cloneOf(name);
-    const HRESULT changed = changeName(moved.get(), change);
+    const HRESULT changed = changeTables(moved.get(), change);
     return changed == S_OK ? replace(place, moved.get()) : changed;
   });
 }
@@ -67,7 +51,7 @@ HRESULT changeSource(const ComPtr<IDataLayer>& layer, const NameChange& change) 
     return changeNames(query<IArray>(name).get(), change,
                        [&](std::int32_t index, IName* other) { return several->Replace(index, other); });
   const auto moved = cloneOf(name);
-  const HRESULT changed = changeName(moved.get(), change);
+  const HRESULT changed = changeTables(moved.get(), change);
   return changed == S_OK ? layer->put_DataSourceName(moved.get()) : changed;
 }
 
@@ -138,6 +122,21 @@ const ClassRegistration registration =
     registerClass<LayerRepointer>(CLSID_LayerRepointer, L"qiro.LayerRepointer");
 
 }  // namespace
+
+HRESULT changeTables(IName* name, const NameChange& change) {
+  if (const auto join = query<IJoinedName>(name)) {
+    const ComPtr<IDatasetName> tables[] = {told(join, &IJoinedName::get_FirstName),
+                                           told(join, &IJoinedName::get_SecondName)};
+    return changeEach(tables,
+                      [&](const auto& table) { return changeTables(query<IName>(table).get(), change); });
+  }
+  if (const auto points = query<IXYEventSourceName>(name)) {
+    const auto table = cloneOf(told(points, &IXYEventSourceName::get_EventTableName));  // copies share it
+    const HRESULT changed = changeTables(table.get(), change);
+    return changed == S_OK ? points->putref_EventTableName(table.get()) : changed;
+  }
+  return name ? change(name) : S_FALSE;
+}
 
 // A feature dataset lies where its members do.
 HRESULT putWorkspace(IDatasetName& dataset, IWorkspaceName* workspace) {

@@ -20,6 +20,10 @@ HRESULT repointName(IName* name, const std::function<HRESULT(IWorkspaceName2&)>&
 // selected.
 HRESULT repointLayer(IUnknown* layer, IName* name);
 
+// Asks for the name of each table that a join or points are made of, else for the name itself, and changes them in
+// place: S_OK when `change` has changed one (S_OK, else S_FALSE), S_FALSE for none. The first failure ends it.
+HRESULT changeTables(IName* name, const std::function<HRESULT(IName* table)>& change);
+
 // Asks for each name by which a layer or table knows data: its own, and those of what is joined to it or related.
 // A join and points of a table are asked by the tables that they are made of. `change` gets copies: those that it
 // changes (S_OK, else S_FALSE) take their places. Nothing is opened, so the data may be gone. A failure ends it.

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <optional>
 
+#include "platform/carto/repointing.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
 #include "platform/com/elements.h"
@@ -65,7 +66,10 @@ Packed asFound(Journey& journey) { return {journey.found, false}; }
 bool isSwizzled(Journey& journey) { return journey.run.stores.swizzling; }
 Packed swizzled(Journey& journey) {
   const auto name = cloneOf(journey.source.name);
-  if (!swizzleWorkspace(journey.run, name.get(), false)) return asItIs(journey);
+  const HRESULT changed = changeTables(
+      name.get(), [&](IName* table) { return swizzleWorkspace(journey.run, table, false) ? S_OK : S_FALSE; });
+  check(changed);
+  if (changed != S_OK) return asItIs(journey);
   ComPtr<IUnknown> dataset;
   check(name->Open(dataset.out()));
   return {query<IDataset>(dataset), false};

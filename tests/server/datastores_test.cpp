@@ -9,12 +9,14 @@
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/datasetname.h"
+#include "platform/geodatabase/joinedtable.h"
 #include "platform/geodatabase/relationship.h"
 #include "platform/gp/utilities.h"
 #include "platform/os/files.h"
 #include "platform/server/serveradmin.h"
 #include "qiro/server/datastoreutil.h"
 #include "qiro/server/swizzlehelper.h"
+#include "src/consolidation/copydata.h"
 #include "src/consolidation/swizzle.h"
 #include "src/server/registeredstores.h"
 #include "tests/support/geodatabase.h"
@@ -364,6 +366,42 @@ TEST_F(RegisteredDatabase, OpensOnServer) {
   std::string still;
   readFile(file, still);
   EXPECT_EQ(kept, still);
+}
+
+// Their names follow from those of the tables that they are made of.
+TEST_F(RegisteredDatabase, HasThePointsAndJoinsOfItsTables) {
+  const std::wstring toolbox = folder.file(L"toolbox");
+  std::filesystem::create_directory(toolbox);
+  stores.addDatabase(servers, servers, L"shared");
+  SwizzleHelper helper;
+  ASSERT_OK(helper.InitForPublishing(nullptr, stores.admin.get(), make<Publisher>().get()));
+  consolidation::PackageRun run;
+  run.stores.swizzling = true;
+  run.stores.helper = &helper;
+  run.stores.toolboxFolder = toolbox;
+  ASSERT_OK(helper.GetReplicatedStores(run.stores.folders.out(), run.stores.databases.out()));
+
+  const auto towns = createTable(L"towns", makeFields({makeField(L"NUM", qiroFieldTypeInteger)}));
+  const auto fields = create<IPropertySet>(CLSID_PropertySet);
+  const auto name = create<IXYEventSourceName>(CLSID_XYEventSourceName);
+  ComPtr<IName> table;
+  ComPtr<IUnknown> events;
+  ComPtr<ITable> points, joined;
+  ComPtr<IRelationshipClass> related;
+  for (const wchar_t* const axis : {L"XField", L"YField"}) fields->SetProperty(axis, Variant(L"NUM"));
+  ASSERT_OK(query<IDataset>(towns)->get_FullName(table.out()));
+  name->putref_EventTableName(table.get()), name->putref_EventProperties(fields.get());
+  ASSERT_OK(query<IName>(name)->Open(events.out()));
+  ASSERT_OK(features->OpenTable(L"points", points.out()));
+  ASSERT_OK(create<IRelationshipClassFactory>(CLSID_RelationshipClassFactory)
+                ->OpenRelationshipClass(L"r", query<IObjectClass>(points).get(), L"NUM",
+                                        query<IObjectClass>(towns).get(), L"NUM", L"", L"",
+                                        qiroRelCardinalityOneToMany, related.out()));
+  ASSERT_OK(joinTables(towns.get(), related.get(), qiroLeftOuterJoin, joined.out()));
+  for (const auto& made : {query<IDataset>(events), query<IDataset>(joined)}) {
+    const auto there = consolidation::copyData(run, made).dataset;
+    EXPECT_TRUE(catalogPathOf(there.get()).StartsWith(toolbox)) << narrow(catalogPathOf(there.get()).view());
+  }
 }
 
 }  // namespace
