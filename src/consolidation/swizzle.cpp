@@ -78,13 +78,14 @@ String withoutOwners(const String& inner) {
   return names;
 }
 
-// "town.owner.roads" of a server's table: the server may have the data in a database with another name.
-HRESULT dropDatabase(const ServerStores& stores, IDatasetName& dataset) {
+// "town.owner.roads" is "owner.roads" where `connection` leads to a database with another name.
+HRESULT dropDatabase(const ServerStores& stores, IDatasetName& dataset, IPropertySet* connection) {
   BString name;
   RETURN_IF_FAILED(dataset.get_Name(name.out()));
   const String full(name.c_str());
   const int end = full.Find(L'.');
   if (end < 0 || full.Find(L'.', end + 1) < 0) return S_OK;
+  if (Login(connection).database.CompareNoCase(full.Left(end)) == 0) return S_OK;
   for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.databases)) {
     const auto clients = item ? clientsConnection(item.get()) : nullptr;
     if (clients && Login(clients.get()).database.CompareNoCase(full.Left(end)) == 0)
@@ -201,7 +202,11 @@ bool swizzleWorkspace(PackageRun& run, IName* name, bool withConnections) {
     if (const auto registered = serversConnection(run.stores, connection))
       isChanged = SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));
   }
-  if (isChanged && type == qiroRemoteDatabaseWorkspace) check(dropDatabase(run.stores, *dataset));
+  if (isChanged && type == qiroRemoteDatabaseWorkspace) {
+    ComPtr<IPropertySet> connection;
+    check(workspace->get_ConnectionProperties(connection.out()));
+    check(dropDatabase(run.stores, *dataset, connection.get()));
+  }
   return isChanged && SUCCEEDED(putWorkspace(*dataset, workspace.get()));
 }
 

@@ -6,6 +6,7 @@
 
 #include "platform/carto/joins.h"
 #include "platform/carto/map.h"
+#include "platform/com/clone.h"
 #include "platform/geodatabase/connection.h"
 #include "platform/geodatabase/connectiontext.h"
 #include "platform/geodatabase/datasetname.h"
@@ -17,6 +18,7 @@
 #include "qiro/server/datastoreutil.h"
 #include "qiro/server/swizzlehelper.h"
 #include "src/consolidation/copydata.h"
+#include "src/consolidation/documentcopies.h"
 #include "src/consolidation/swizzle.h"
 #include "src/server/registeredstores.h"
 #include "tests/support/geodatabase.h"
@@ -308,6 +310,9 @@ TEST_F(Publishing, LeadsNamesToTheServersDatabase) {
   ASSERT_OK(name->put_Name(L"town.anna.roads"));
   ASSERT_OK(name->putref_WorkspaceName(
       query<IWorkspaceName>(makeWorkspaceName(file, CLSID_PldWorkspaceFactory)).get()));
+  const auto layer = create<ILayer>(CLSID_FeatureLayer);
+  ASSERT_OK(query<IDataLayer>(layer)->put_DataSourceName(cloneOf(query<IName>(name)).get()));
+  ASSERT_OK(query<ILayerDefinition>(layer)->put_DefinitionExpression(L"town.anna.roads.LANES > 2"));
   ASSERT_TRUE(consolidation::swizzleWorkspace(run, query<IName>(name).get(), true));
   ComPtr<IWorkspaceName> workspace;
   BString connection, roads;
@@ -316,6 +321,9 @@ TEST_F(Publishing, LeadsNamesToTheServersDatabase) {
   ASSERT_OK(name->get_Name(roads.out()));
   EXPECT_EQ(narrow(connection.view()) + " " + narrow(roads.view()),
             "SERVER=127.0.0.1,1;DATABASE=city anna.roads");
+  consolidation::swizzleLayer(run, *layer);
+  ASSERT_OK(query<ILayerDefinition>(layer)->get_DefinitionExpression(roads.out()));
+  EXPECT_EQ(narrow(roads.view()).find("town"), std::string::npos) << narrow(roads.view());
 }
 
 // One real database, which client and server reach by different texts.

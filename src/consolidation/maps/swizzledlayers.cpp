@@ -1,5 +1,7 @@
 // Layers and documents of a toolbox that a server will run: they are pointed at the server's own data, where
 // they stand.
+#include <set>
+
 #include "platform/carto/layerkinds.h"
 #include "platform/carto/map.h"
 #include "platform/carto/repointing.h"
@@ -7,8 +9,10 @@
 #include "platform/com/elements.h"
 #include "platform/com/runningtracker.h"
 #include "platform/text/filesystempath.h"
+#include "platform/text/told.h"
 #include "src/consolidation/documentcopies.h"
 #include "src/consolidation/maps/documents.h"
+#include "src/consolidation/maps/fieldfixes.h"
 #include "src/consolidation/maps/layercopy.h"
 #include "src/consolidation/maps/pictures.h"
 #include "src/consolidation/packagefolders.h"
@@ -18,10 +22,24 @@
 namespace qiro::consolidation {
 namespace {
 
-// By their names alone: the publisher's data is not on the server.
+String tableNameIn(IName* name) { return told(query<IDatasetName>(name), &IDatasetName::get_Name); }
+
+// By their names alone: the publisher's data is not on the server. What conditions call "town.owner.roads.NAME" is
+// "owner.roads.NAME" where the names of the tables have lost their database.
 void swizzleNames(PackageRun& run, IUnknown* layer) {
-  check(repointNames(
-      layer, [&](IName* name, qiroDataLink) { return swizzleWorkspace(run, name, true) ? S_OK : S_FALSE; }));
+  std::set<String, LessNoCase> databases;
+  check(repointNames(layer, [&](IName* name, qiroDataLink) {
+    const String before = tableNameIn(name);
+    if (!swizzleWorkspace(run, name, true)) return S_FALSE;
+    if (tableNameIn(name) != before) databases.insert(before.Left(before.Find(L'.')));
+    return S_OK;
+  }));
+  const auto nameThere = [&](const String& name) -> std::optional<FieldName> {
+    const int table = name.Find(L'.') + 1, field = name.ReverseFind(L'.') + 1;
+    if (table == field || !databases.contains(name.Left(table - 1))) return {};
+    return FieldName{name.Mid(table, field - table - 1), name.Mid(field)};
+  };
+  if (!databases.empty()) fixConditions(layer, layer, {}, {nameThere});
 }
 
 void swizzleMapDocument(PackageRun& run, const String& path) {
