@@ -197,7 +197,8 @@ bool swizzleWorkspace(PackageRun& run, IName* name, bool withConnections) {
   bool isChanged = servers && SUCCEEDED(workspace->put_PathName(*servers));
   if (withConnections && type == qiroRemoteDatabaseWorkspace) {
     ComPtr<IPropertySet> connection;
-    check(workspace->get_ConnectionProperties(connection.out()));
+    if (const HRESULT lost = workspace->get_ConnectionProperties(connection.out()); FAILED(lost))
+      return warnOfLoss(L"'" + catalogPathOf(name) + L"' is named as before", lost), false;
     // A connection file that was changed says the server's connection already.
     if (const auto registered = serversConnection(run.stores, connection))
       isChanged = SUCCEEDED(workspace->putref_ConnectionProperties(registered.get()));

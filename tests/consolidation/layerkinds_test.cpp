@@ -11,6 +11,7 @@
 #include "platform/carto/renderer.h"
 #include "platform/com/answer.h"
 #include "platform/com/clone.h"
+#include "platform/geodatabase/datasetname.h"
 #include "platform/geodatabase/place.h"
 #include "platform/objects/persistent.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
@@ -144,7 +145,13 @@ TEST_F(LayerKinds, OfServicesShowTheDataThatTheServerHas) {
   ASSERT_OK(features->OpenFeatureClass(L"points", points.out()));
   const std::wstring map = (toolbox / "town.mxd").wstring(), file = (toolbox / "points.lyr").wstring(),
                      elsewhere = folder.file(L"mine.mxd");
-  writeMap(map, {layerOf(query<ITable>(points))});
+  const auto lost = create<ILayer>(CLSID_FeatureLayer);  // no reason to leave the others as they are
+  const auto roads = create<IDatasetName>(CLSID_FeatureClassName);
+  ASSERT_OK(roads->put_Name(L"town.anna.roads"));
+  ASSERT_OK(roads->putref_WorkspaceName(
+      query<IWorkspaceName>(makeWorkspaceName(folder.file(L"lost.pld"), CLSID_PldWorkspaceFactory)).get()));
+  ASSERT_OK(query<IDataLayer>(lost)->put_DataSourceName(query<IName>(roads).get()));
+  writeMap(map, {lost, layerOf(query<ITable>(points))});
   writeMap(elsewhere, {layerOf(query<ITable>(points))});
   ASSERT_OK(saveLayerFile(layerOf(query<ITable>(points)).get(), file.c_str()));
   const std::string shown = mapContent(map), shownInFile = mapContent(file);
