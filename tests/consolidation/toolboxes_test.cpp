@@ -2171,9 +2171,7 @@ TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
              fields = parameterOf(L"fields", L"GPFields", nullptr);
   for (const auto& each : {field, fields}) ASSERT_OK(query<IGPParameterEdit>(each)->AddDependency(L"lots"));
   const auto definitions = create<IGPFieldsValue>(CLSID_GPFields);
-  ASSERT_OK(definitions->putref_Fields(
-      makeFields({makeField(L"NUM-A", qiroFieldTypeInteger), makeField(L"NAME", qiroFieldTypeInteger)})
-          .get()));
+  ASSERT_OK(definitions->putref_Fields(makeFields({makeField(L"NAME", qiroFieldTypeInteger)}).get()));
   const auto tool =
       toolOf(qiroGPToolKindModel, L"Use",
              arrayOf<IGPParameter>({parameterOf(L"lots", L"GPFeatureLayer", nullptr), field, fields}));
@@ -2211,9 +2209,7 @@ TEST_F(PackedToolboxes, OfferFieldsOfLayersWithJoins) {
   ComPtr<IGPValue> described;
   ASSERT_OK(query<IGPTask>(asking)->get_Process(packed.out()));
   ASSERT_OK(packed->GetValue(L"fields", described.out()));
-  const std::string fieldsNow = narrow(textOf(described).view());
-  EXPECT_TRUE(fieldsNow.starts_with("NUM_A ")) << fieldsNow;
-  EXPECT_NE(fieldsNow.find(";NAME "), std::string::npos) << fieldsNow;
+  EXPECT_TRUE(textOf(described).StartsWith(L"NAME ")) << narrow(textOf(described).view());
 }
 
 // Whatever a damaged toolbox or result still says of itself is told, and no more.

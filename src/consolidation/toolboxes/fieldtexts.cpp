@@ -120,20 +120,13 @@ String nameNow(const CopiedFields& fields, const String& name) {
   return isSame ? name : now->whole();
 }
 
-// A new field has a table before its name only where its author says one.
-String newFieldNow(const CopiedFields& fields, const String& name) {
-  const auto now = fields.find(name);
-  if (!now || now->field.CompareNoCase(name) == 0) return name;
-  return name.Find(L'.') < 0 ? now->field : now->whole();
-}
-
 ComPtr<IFields> renamed(IFields& definitions, const CopiedFields& fields) {
   const auto all = create<IFieldsEdit>(CLSID_Fields);
   for (const ComPtr<IField>& field : elementsOf(&definitions)) {
     BString name;
     check(field->get_Name(name.out()));
     const auto own = cloneOf(field);
-    check(query<IFieldEdit>(own)->put_Name(newFieldNow(fields, name.c_str())));
+    check(query<IFieldEdit>(own)->put_Name(nameNow(fields, name.c_str())));
     check(all->AddField(own.get()));
   }
   return query<IFields>(all);
