@@ -187,9 +187,9 @@ void GPRasterFuncBase::widenForCells(IArray* parameters, double size) {
       !told(m_outputEnvironment.get(), &IRasterAnalysisEnvironment::get_ExtentIsDerived) ||
       snapRasterOf(m_outputEnvironment.get()))
     return;
-  // One cell for all places that may be in degrees is meant in metres, most often: that is refused.
+  // Cells too large for places that may be in degrees are meant in metres, most often: that is refused.
   const auto onMap = query<IProjectedCoordinateSystem>(referenceOf(m_outputEnvironment.get()));
-  if (!onMap && envelopeOf(extent.get()).MaxDimension() < size) return;
+  if (!onMap && 2 * envelopeOf(extent.get()).MinDimension() < size) return;
   widenExtent(parameters, extent.get(), (size - settled) / 2, {});
   giveExtent(*m_outputEnvironment, extent.get());
 }

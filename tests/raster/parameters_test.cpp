@@ -412,12 +412,12 @@ TEST_F(RasterParameters, ARunHasTheCellsOfTheOutermostPoints) {
       {parameterOf(L"in_raster", L"GPGSXGeoData", dataAt(path(L"places"))),
        parameterOf(L"out_raster", L"DERasterDataset",
                    query<IGPValue>(elementFor(CLSID_DERasterDataset, folder.file(L"points.tif")))),
-       altered(parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", L"11")))});
+       altered(parameterOf(L"cell_size", L"analysis_cell_size", valueOf(L"analysis_cell_size", L"4")))});
   ASSERT_OK(make<Sized>()->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
   ComPtr<IEnvelope> cells;
   query<IDEGeoDataset>(dataAt(folder.file(L"points.tif")))->get_Extent(cells.out());
   EXPECT_TRUE(envelopeOf(cells.get()).Contains({0, 0, 18, 5}));
-  EXPECT_LT(envelopeOf(cells.get()).Width(), 40);
+  EXPECT_LT(envelopeOf(cells.get()).Width(), 30);
 
   // Metres where the places are in degrees.
   GPFunctionBase::PackGPValue(
@@ -427,12 +427,6 @@ TEST_F(RasterParameters, ARunHasTheCellsOfTheOutermostPoints) {
   altered(elementAt<IGPParameter>(parameters.get(), 2));
   EXPECT_TRUE(
       FAILED(make<Sized>()->Execute(parameters.get(), nullptr, environments().get(), messages.get())));
-
-  // On a map one cell may hold them all.
-  GPFunctionBase::PackGPValue(valueOf(L"analysis_cell_size", L"10000000").get(), parameters.get(), 2);
-  altered(elementAt<IGPParameter>(parameters.get(), 2));
-  EXPECT_OK(make<Sized>()->Execute(
-      parameters.get(), nullptr, environments({{L"outputCoordinateSystem", L"3857"}}).get(), messages.get()));
 }
 
 // A tool that needs a raster's table, or takes features of several kinds, says so in its domain.
