@@ -187,9 +187,9 @@ void GPRasterFuncBase::widenForCells(IArray* parameters, double size) {
       !told(m_outputEnvironment.get(), &IRasterAnalysisEnvironment::get_ExtentIsDerived) ||
       snapRasterOf(m_outputEnvironment.get()))
     return;
-  // Cells too large for places that may be in degrees are meant in metres, most often: that is refused.
-  const auto onMap = query<IProjectedCoordinateSystem>(referenceOf(m_outputEnvironment.get()));
-  if (!onMap && 2 * envelopeOf(extent.get()).MinDimension() < size) return;
+  // Features that all lie within half a cell are in degrees, most often, and the size in metres: that is refused.
+  const WKSEnvelope box = envelopeOf(extent.get());
+  if (2 * std::max(box.Width(), box.Height()) < size) return;
   widenExtent(parameters, extent.get(), (size - settled) / 2, {});
   giveExtent(*m_outputEnvironment, extent.get());
 }

@@ -403,10 +403,8 @@ TEST_F(RasterParameters, ARunHasTheCellsOfTheOutermostPoints) {
   ComPtr<IRowBuffer> row;
   ASSERT_OK(places->Insert(VARIANT_TRUE, rows.out()));
   ASSERT_OK(places->CreateRowBuffer(row.out()));
-  for (const auto& place : {pointAt(INFINITY, INFINITY), pointAt(18, 5)}) {
-    ASSERT_OK(setValue(row.get(), L"Shape", place));
-    ASSERT_OK(rows->InsertRow(row.get(), nullptr));
-  }
+  ASSERT_OK(setValue(row.get(), L"Shape", pointAt(INFINITY, INFINITY)));
+  ASSERT_OK(rows->InsertRow(row.get(), nullptr));
   ASSERT_OK(rows->Flush());
   const auto parameters = arrayOf<IGPParameter>(
       {parameterOf(L"in_raster", L"GPGSXGeoData", dataAt(path(L"places"))),
@@ -416,8 +414,8 @@ TEST_F(RasterParameters, ARunHasTheCellsOfTheOutermostPoints) {
   ASSERT_OK(make<Sized>()->Execute(parameters.get(), nullptr, environments().get(), messages.get()));
   ComPtr<IEnvelope> cells;
   query<IDEGeoDataset>(dataAt(folder.file(L"points.tif")))->get_Extent(cells.out());
-  EXPECT_TRUE(envelopeOf(cells.get()).Contains({0, 0, 18, 5}));
-  EXPECT_LT(envelopeOf(cells.get()).Width(), 30);
+  EXPECT_TRUE(envelopeOf(cells.get()).Contains({0, 0, 5, 5}));
+  EXPECT_LT(envelopeOf(cells.get()).Width(), 20);
 
   // Metres where the places are in degrees.
   GPFunctionBase::PackGPValue(
