@@ -3,6 +3,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
 #include "platform/geodatabase/dataelement.h"
+#include "platform/geodatabase/place.h"
 #include "platform/geodatabase/reader.h"
 #include "platform/geodatabase/workspace.h"
 #include "platform/gp/gpdatatype.h"
@@ -13,6 +14,7 @@
 #include "platform/text/texttools.h"
 #include "platform/text/told.h"
 #include "qiro/scripting/schemalock.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "src/scripting/describe/gpdescribedata.h"
 #include "src/scripting/pipe/work.h"
 #include "src/scripting/rows/gpenumobject.h"
@@ -36,6 +38,14 @@ ComPtr<IGPValue> nameOfData(VARIANT* data, IGPEnvironmentManager* settings) {
   const String name = withVariables(text, settings);
   const auto value = name.IsEmpty() ? nullptr : create<IGPString>(CLSID_GPString);
   return value && SUCCEEDED(value->put_Value(name)) ? query<IGPValue>(value) : nullptr;
+}
+
+// Where the workspace has data of the type under the name, whatever else is called so; empty for nowhere.
+String pathOfType(IGPDataType* type, const String& name, IGPEnvironmentManager* settings) {
+  ComPtr<IGPValue> wanted;
+  if (name.IsEmpty() || FAILED(type->CreateValue(name, wanted.out()))) return {};
+  const String workspace = GPFunctionBase::GetCurrentWorkspace(settings);
+  return catalogPathOf(Place::at(name, workspace, kindOfElement(wanted.get())).existing().get());
 }
 
 // Objects that can be described although nothing is found behind them.
@@ -79,14 +89,22 @@ ComPtr<IGPValue> GpScriptBase::valueOfArgument(VARIANT* data, VARIANT* dataType)
   if (const String name = textOf(dataType); !name.IsEmpty()) GetDataType(name, type.out());
   const bool isFile = dataTypeName(type.get()) == L"DEFile";
   Variant2GPValue(data, isFile ? type.get() : nullptr, value.out());
-  if (!type || isFile || !value || acceptsValue(type.get(), value.get())) return value;
+  const auto name = nameOfData(data, m_environmentManager.get());
+  const bool isLayer = query<IGPLayer>(value) || query<IGPTableView>(value);
+  const auto isMeant = [&](const ComPtr<IGPValue>& each) {
+    return each && acceptsValue(type.get(), each.get()) &&
+           !(name && isLayer && exist(each.get()) == S_FALSE);  // its data may be gone
+  };
+  if (!type || isFile || !value || isMeant(value)) return value;
   // Where rows are selected "lots.shp" means their layer, and is a shapefile still.
-  if (!m_utilities || (!query<IGPLayer>(value) && !query<IGPTableView>(value))) return nullptr;
   ComPtr<IDataElement> shown;
   const KeptError quiet;
-  m_utilities->DecodeDataElement(value.get(), shown.out());
-  const auto element = query<IGPValue>(shown);
-  return element && acceptsValue(type.get(), element.get()) ? element : nullptr;
+  if (isLayer && m_utilities) m_utilities->DecodeDataElement(value.get(), shown.out());
+  if (const auto element = query<IGPValue>(shown); isMeant(element)) return element;
+  // A layer of the open map may be called as other data is, and a folder as the shapefile beside it.
+  Variant path(pathOfType(type.get(), textOf(name.get()), m_environmentManager.get()));
+  Variant2GPValue(&path, nullptr, value.out());
+  return value && acceptsValue(type.get(), value.get()) ? value : nullptr;
 }
 
 HRESULT GpScriptBase::Exists(VARIANT* data, VARIANT* dataType, VARIANT_BOOL* exists) {

@@ -1,6 +1,7 @@
 // Tools and settings as a script engine uses them: by name, with plain values.
 #include <thread>
 
+#include "platform/carto/layerkinds.h"
 #include "platform/gp/callbacks.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/scripting.h"
@@ -432,6 +433,18 @@ TEST_F(ScriptData, ExistenceAndLocksAreAnswers) {
     ComPtr<IGpDescribeData> description;
     EXPECT_EQ(SUCCEEDED(script->Describe(&data, &type, description.out())), c.exists) << test::narrow(c.path);
   }
+  // Who makes what is not there would replace the points, whichever layer is called so.
+  const auto layer = create<IRasterLayer>(CLSID_RasterLayer);
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  LateBound gp(create<IDispatch>(CLSID_GeoprocessorObject));
+  Variant isThere;
+  layer->CreateFromFilePath(raster.c_str()), query<ILayer>(layer)->put_Name(L"points");
+  utilities->AddLayer(query<ILayer>(layer).get());
+  gp.put(L"workspace", folder.file(L"city.gdb").c_str());
+  EXPECT_OK(gp.call(L"Exists", {L"points", L"FeatureClass"}, isThere));
+  EXPECT_TRUE(isThere.boolean());
+  utilities->RemoveLayer(L"points");
+
   BString answer;
   EXPECT_OK(script->TestSchemaLock(path.c_str(), answer.out()));
   EXPECT_EQ(answer, L"TRUE");
