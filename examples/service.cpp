@@ -49,6 +49,7 @@
 #include "platform/text/errortext.h"
 #include "platform/text/variantvalue.h"
 #include "qiro/server/toolvalues.h"
+#include "qiro/toolbase/gpfunctionbase.h"
 #include "toldfailure.h"
 #include "turns.h"
 
@@ -367,15 +368,15 @@ class Host {
     check(tool_->get_Name(tool.out()));
     check(geoprocessor_->get_EnvironmentManager(settings.out()));
     check(process.get_Parameters(parameters.out()));
-    for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
-      ComPtr<IGPValue> output;
+    for (std::int32_t i = 0; i < countOf(parameters.get()); ++i) {
+      const auto parameter = elementAt<IGPParameter>(parameters.get(), i);
       if (isInput(parameter.get()) || isFilled(told(parameter, &IGPParameter::get_Value).get()) ||
           told(parameter, &IGPParameter::get_ParameterType) != qiroGPParameterTypeRequired)
         continue;
-      check(create<IGPUtilities>(CLSID_GPUtilities)
-                ->GenerateDefaultOutputValue(settings.get(), tool, parameter.get(), nullptr, nullptr, 0,
-                                             output.out()));
-      if (output) check(process.PutValue(nameOf(parameter.get()), output.get()));
+      check(GPFunctionBase::GenerateDefaultOutputPath(settings.get(), tool.c_str(), parameters.get(),
+                                                      parameters.get(), nullptr, i, -1, L"", 0));
+      const auto output = told(parameter, &IGPParameter::get_Value);
+      if (isFilled(output.get())) check(process.PutValue(nameOf(parameter.get()), output.get()));
     }
   }
 

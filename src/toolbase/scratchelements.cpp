@@ -5,6 +5,7 @@
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/sqlsyntax.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
 #include "qiro/support/gpenvconstants.h"
 #include "qiro/toolbase/gpfunctionbase.h"
@@ -41,6 +42,20 @@ struct QualifiedName {
     return text.c_str();
   }
 };
+
+// Settings by which the places of the tool's other outputs are taken.
+ComPtr<IGPEnvironmentManager> besideOutputs(IGPEnvironmentManager* environments, IArray* parameters,
+                                            IArray* values, std::int32_t output) {
+  const auto beside = create<IGPEnvironmentManager>(CLSID_GPEnvironmentManager);
+  beside->putref_Parent(environments);
+  for (std::int32_t i = 0; i < countOf(values); ++i) {
+    ComPtr<IGPValue> other;
+    if (i == output || !isOutput(elementAt<IGPParameter>(parameters, i).get())) continue;
+    GPFunctionBase::UnpackGPValue(values, i, other.out());
+    if (isFilled(other.get())) query<IGPClaimedOutputs>(beside)->Claim(textOf(other.get()));
+  }
+  return beside;
+}
 
 }  // namespace
 
@@ -131,8 +146,9 @@ HRESULT GPFunctionBase::GenerateDefaultOutputPath(IGPEnvironmentManager* environ
   const wchar_t* const wanted = extension.IsEmpty() ? nullptr : extension == L" " ? L"" : extension.c_str();
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
   if (!utilities) return E_FAIL;
-  utilities->GenerateDefaultOutputValue(environments, tool, query<IGPParameter>(element).get(), source.get(),
-                                        wanted, flags, proposed.out());
+  utilities->GenerateDefaultOutputValue(besideOutputs(environments, parameters, values, output).get(), tool,
+                                        query<IGPParameter>(element).get(), source.get(), wanted, flags,
+                                        proposed.out());
   if (!proposed) return S_FALSE;
   if (messages) messages->Replace(output, nullptr);
   return PackGPValue(proposed.get(), values, output);

@@ -181,12 +181,16 @@ TEST_F(ParameterTests, OutputsWithoutANameGetOneThatIsFree) {
   const auto values = test::arrayOf<IGPParameter>(
       {parameterOf(L"in", L"DEFeatureClass", valueOf(L"DEFeatureClass", inCity(L"GP0").c_str())),
        parameterOf(L"out", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
+                   qiroGPParameterDirectionOutput),
+       parameterOf(L"rest", L"DEFeatureClass", nullptr, qiroGPParameterTypeRequired,
                    qiroGPParameterDirectionOutput)});
-  ASSERT_OK(GPFunctionBase::GenerateDefaultOutputPath(settings.get(), L"Buffer", values.get(), values.get(),
-                                                      messages.get(), 1, 0, L"", 0));
-  ComPtr<IGPValue> proposed;
-  GPFunctionBase::UnpackGPValue(values.get(), 1, proposed.out());
-  EXPECT_EQ(test::textOf(proposed), inCity(L"GP0_Buffer").c_str());
+  for (const auto& [output, name] : {std::pair(1, L"GP0_Buffer"), {2, L"GP0_Buffer2"}}) {
+    ComPtr<IGPValue> proposed;
+    ASSERT_OK(GPFunctionBase::GenerateDefaultOutputPath(settings.get(), L"Buffer", values.get(), values.get(),
+                                                        messages.get(), output, 0, L"", 0));
+    GPFunctionBase::UnpackGPValue(values.get(), output, proposed.out());
+    EXPECT_EQ(test::textOf(proposed), inCity(name).c_str());
+  }
 }
 
 // A name is free when nothing of any kind has it, nor a file that the output will need.
