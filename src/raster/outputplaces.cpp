@@ -35,6 +35,13 @@ bool isWorkspace(IName* name, const String& path) {
   return query<IWorkspaceName>(name) || isFolder(path.view());
 }
 
+// A geodatabase in one file takes new data only where its folder can be written.
+bool isReadOnly(const String& place) {
+  const bool isFile =
+      GEOUTIL_GetWorkspaceType(place) == qiroLocalDatabaseWorkspace && !isFolder(place.view());
+  return GEOUTIL_IsReadOnlyFolder(isFile ? String(GPCatalogPath(place).GetPath()) : place);
+}
+
 }  // namespace
 
 HRESULT GPRasterFuncBase::SetDefaultOutputExtension(IGPDataType* type, std::int32_t index,
@@ -99,8 +106,7 @@ HRESULT GPRasterFuncBase::GetDefaultOutputWorkspaceInfo(const BString& inputPath
 
   if (!isChosen) workspace = placeBeside(inputPath, containerPath);
   settle(workspace.IsEmpty() ? fallbackFolder() : workspace);
-  const bool isReadOnly = !isChosen && GEOUTIL_IsReadOnlyFolder(workspace);
-  if (query<IDatasetContainer>(name) || isReadOnly) settle(fallbackFolder());
+  if (query<IDatasetContainer>(name) || (!isChosen && isReadOnly(workspace))) settle(fallbackFolder());
   // A file among those of a geodatabase would go with it.
   const bool holdsFiles = isFolder(workspace.view()) && GPCatalogPath(workspace).GetDatabase().IsEmpty();
   if (query<IGPFileType>(type) && !holdsFiles) settle(fallbackFolder());

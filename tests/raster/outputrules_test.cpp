@@ -6,6 +6,7 @@
 #include "platform/carto/layerkinds.h"
 #include "qiro/toolbase/namingrun.h"
 #include "tests/raster/probe.h"
+#include "tests/support/otherpeople.h"
 
 namespace qiro::test {
 namespace {
@@ -151,6 +152,16 @@ TEST_F(OutputRules, OutputsNeverGoWhereNothingCanBeWritten) {
       EXPECT_NE(place.Find(L"Gridsage"), -1) << narrow(place.view());
     }
   }
+  const auto besideOthers = [&] {
+    String place;
+    BOOL notWorkspace = 0, reserved = 0;
+    ComPtr<IName> name;
+    EXPECT_OK(tool->GetDefaultOutputWorkspaceInfo(BString(L"/usr/towns.gpkg/roads"), BString(),
+                                                  dataTypeByName(L"DETable").get(), place, &notWorkspace,
+                                                  name.out(), &reserved));
+    EXPECT_NE(narrow(place.view()), "/usr/towns.gpkg");
+  };
+  ::geteuid() == 0 ? as(kAnna, besideOthers) : besideOthers();
 }
 
 // Among the files of a geodatabase one would go with it.
