@@ -107,9 +107,10 @@ HRESULT GPRasterFuncBase::GetDefaultOutputWorkspaceInfo(const BString& inputPath
   if (!isChosen) workspace = placeBeside(inputPath, containerPath);
   settle(workspace.IsEmpty() ? fallbackFolder() : workspace);
   if (query<IDatasetContainer>(name) || (!isChosen && isReadOnly(workspace))) settle(fallbackFolder());
-  // A file among those of a geodatabase would go with it.
-  const bool holdsFiles = isFolder(workspace.view()) && GPCatalogPath(workspace).GetDatabase().IsEmpty();
-  if (query<IGPFileType>(type) && !holdsFiles) settle(fallbackFolder());
+  // A file among those of a geodatabase would go with it: it lies beside that, as those of other tools do.
+  const GPCatalogPath database(GPCatalogPath(workspace).GetDatabase());
+  if (query<IGPFileType>(type) && !(isFolder(workspace.view()) && database.IsEmpty()))
+    settle(isWritableFolder(database.GetPath().view()) ? database.GetPath() : fallbackFolder());
   if (name && !isWorkspace(name.get(), workspace) &&
       GEOUTIL_GetWorkspaceType(workspace) == qiroLocalDatabaseWorkspace &&
       GEOUTIL_IsReadOnlyFolder(GPCatalogPath(GPCatalogPath(workspace).GetDatabase()).GetPath()))

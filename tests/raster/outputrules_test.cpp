@@ -165,16 +165,17 @@ TEST_F(OutputRules, OutputsNeverGoWhereNothingCanBeWritten) {
 }
 
 // Among the files of a geodatabase one would go with it.
-TEST_F(OutputRules, FilesLieInNoGeodatabase) {
+TEST_F(OutputRules, FilesLieBesideAGeodatabase) {
   const auto tool = toolFor(L"DEFile");
-  const std::wstring database = std::filesystem::path(path(L"roads")).parent_path().wstring();
-  for (const auto& [type, stays] : {std::pair(L"DEFile", false), {L"DERasterDataset", true}}) {
-    String place(database);
+  const std::filesystem::path database = std::filesystem::path(path(L"roads")).parent_path();
+  for (const auto& [type, expected] :
+       {std::pair(L"DEFile", database.parent_path()), {L"DERasterDataset", database}}) {
+    String place(database.wstring());
     BOOL notWorkspace = 0, reserved = 0;
     ComPtr<IName> name;
     EXPECT_OK(tool->GetDefaultOutputWorkspaceInfo(BString(), BString(), dataTypeByName(type).get(), place,
                                                   &notWorkspace, name.out(), &reserved));
-    EXPECT_EQ(place == database.c_str(), stays) << narrow(place.view());
+    EXPECT_EQ(narrow(place.view()), expected.string());
   }
 }
 
