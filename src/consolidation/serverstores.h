@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 
 #include "platform/com/array.h"
@@ -18,6 +19,7 @@ struct ServerStores {
   String hostName;                                 // who registered the folders that count
   String toolboxFolder;                            // where relative paths begin; empty for none
   std::map<std::wstring, String> connectionFiles;  // what the server has in place of each one that was met
+  std::set<std::wstring> withSameNames;            // of these, where tables are called as at the publisher's
 };
 
 }  // namespace qiro::consolidation

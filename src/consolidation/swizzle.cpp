@@ -27,10 +27,18 @@ struct Login {
     GeoprocessingUtil::GetWorkspaceConnectionInfoEx(connection, server, instance, database, user, password,
                                                     nullptr);
   }
+  bool shares(String Login::*part, const Login& other) const {
+    return (this->*part).CompareNoCase(other.*part) == 0;
+  }
   friend bool operator==(const Login& a, const Login& b) {
-    const auto isSame = [&](String Login::*part) { return (a.*part).CompareNoCase(b.*part) == 0; };
-    return isSame(&Login::server) && isSame(&Login::instance) && isSame(&Login::database) &&
-           isSame(&Login::user) && a.password == b.password;
+    return a.shares(&Login::server, b) && a.shares(&Login::instance, b) && a.shares(&Login::database, b) &&
+           a.shares(&Login::user, b) && a.password == b.password;
+  }
+  // Tables are called the same in one database, whoever logs in, and in one that the same user has elsewhere.
+  bool knowsNamesOf(const Login& other) const {
+    return shares(&Login::database, other) &&
+           (shares(&Login::user, other) ||
+            (shares(&Login::server, other) && shares(&Login::instance, other)));
   }
   String server, instance, database, user, password;
 };
@@ -70,7 +78,7 @@ String fullPath(const ServerStores& stores, const String& path) {
   return isBelow ? below + path : path;
 }
 
-// "owner.transport/owner.roads" is "transport/roads": the server's owner may be another one.
+// "owner.transport/owner.roads" is "transport/roads" in another database: its owner may be another one.
 String withoutOwners(const String& inner) {
   String names;
   for (const String& part : DelimitedList(inner.view(), L'/'))
@@ -112,6 +120,7 @@ String serversConnectionFile(PackageRun& run, const String& file) {
   // The writer replaces the file as a whole.
   if (FAILED(query<IConnectionFileWriter>(factory)->Write(servers.get(), target, VARIANT_TRUE, 0))) return {};
   stores.connectionFiles[original] = stores.connectionFiles[canonicalPath(target.view())] = target;
+  if (Login(servers.get()).knowsNamesOf(Login(connection.get()))) stores.withSameNames.insert(target.str());
   return target;
 }
 
@@ -155,7 +164,9 @@ std::optional<String> swizzledPath(PackageRun& run, const String& given) {
   const auto end = static_cast<int>(endOfConnectionFile(path));
   if (end > 0 && path.Left(end).EndsWithNoCase(L".pld")) {
     const String file = serversConnectionFile(run, path.Left(end));
-    return file.IsEmpty() ? std::optional<String>() : file + withoutOwners(path.Mid(end));
+    const String inner = path.Mid(end);
+    if (file.IsEmpty()) return {};
+    return file + (stores.withSameNames.contains(file.str()) ? inner : withoutOwners(inner));
   }
   for (const auto& item : elementsOf<IDiscoveryDataSpaceItem>(stores.folders)) {
     BString servers;

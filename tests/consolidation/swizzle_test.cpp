@@ -84,8 +84,8 @@ TEST_F(Swizzling, ChangesNoConnectionFileOfOthers) {
                      stranger = connectionFile(L"stranger.pld", L"town", L"guessed");
   const std::string before = bytesOf(file);
   const std::string toolbox = (folder.path() / "toolbox").string();
-  EXPECT_EQ(swizzled(file + L"/anna.transport/anna.roads"), toolbox + "/town.pld/transport/roads");
-  EXPECT_EQ(swizzled(file + L"/anna.rails"), toolbox + "/town.pld/rails");  // through the same copy
+  EXPECT_EQ(swizzled(file + L"/anna.transport/anna.roads"), toolbox + "/town.pld/anna.transport/anna.roads");
+  EXPECT_EQ(swizzled(file + L"/north.roads"), toolbox + "/town.pld/north.roads");  // through the same copy
   EXPECT_EQ(swizzled(packageRun.stores.toolboxFolder.str() + L"/town.pld"), toolbox + "/town.pld");
   EXPECT_EQ(bytesOf(file), before);
   EXPECT_EQ(swizzled(other + L"/anna.roads"), "-");

@@ -321,6 +321,8 @@ TEST_F(Publishing, LeadsNamesToTheServersDatabase) {
   ASSERT_OK(name->get_Name(roads.out()));
   EXPECT_EQ(narrow(connection.view()) + " " + narrow(roads.view()),
             "SERVER=127.0.0.1,1;DATABASE=city anna.roads");
+  EXPECT_EQ(consolidation::swizzledPath(run, file + L"/town.anna.roads"),
+            folder.file(L"toolbox/town.pld/roads"));
   consolidation::swizzleLayer(run, *layer);
   ASSERT_OK(query<ILayerDefinition>(layer)->get_DefinitionExpression(roads.out()));
   EXPECT_EQ(narrow(roads.view()).find("town"), std::string::npos) << narrow(roads.view());
