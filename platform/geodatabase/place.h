@@ -85,7 +85,8 @@ class Place {
   // it, and the workspace keeps it for nothing of its own. Who looks for a free name for something asks here;
   // it is nobody's before the data is made (newdata.h). Throws where that cannot be looked up.
   bool isFree() const;
-  // The same for who is about to use the name: no other process of this user that asks here gets it.
+  // The same for who is about to use the name, be it for a geodatabase: no other process of this user that asks here
+  // gets it.
   bool takeIfFree() const;
 
   // What speaks against the name whatever lies there, so that no number behind it helps; empty for nothing.

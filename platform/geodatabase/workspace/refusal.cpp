@@ -135,18 +135,18 @@ bool Place::isFree() const {
   const auto opened = workspace();
   if (!opened) lookedUp();  // the geodatabase may have gone out of reach meanwhile
   if (auto* const owner = ownerOfName(*this, opened.get()); owner && isTakenIn(*owner, name())) return false;
-  if (!isInFolder()) return true;
   FileSystemPath table(path());
-  // Who makes a geodatabase of the name need not write its ending.
-  if (table.GetExtension(false).CompareNoCase(L"shp") != 0) return !hasGeodatabase(path());
+  if (!isInFolder() || table.GetExtension(false).CompareNoCase(L"shp") != 0) return true;
   table.SetExtension(L"dbf");
   return !at(table, L"").lookedUp();
 }
 
 bool Place::takeIfFree() const {
   const bool isHereAlone = factory() == CLSID_InMemoryWorkspaceFactory;
+  // Who makes a geodatabase of the name need not write its ending.
+  const auto isFreeForAll = [&] { return isFree() && !(isInFolder() && hasGeodatabase(path())); };
   // Others may have made something there since, and have gone.
-  return isFree() && (isHereAlone ? chooseNameHere : chooseName)(identity()) && isFree();
+  return isFreeForAll() && (isHereAlone ? chooseNameHere : chooseName)(identity()) && isFreeForAll();
 }
 
 std::optional<Fault> Place::refusal(DataKind wanted, bool overwrite) const {

@@ -70,6 +70,7 @@ class RasterCopies : public RasterFolderTest {
 // The origin is the lower left corner in all formats and places.
 TEST_F(RasterCopies, AreMadeEmptyWhereTheyAreWanted) {
   const auto origin = makePoint(500000, 5398800);
+  std::filesystem::create_directory(folder.path() / "a.gdb");  // takes nobody's name
   for (const wchar_t* const name : {L"a.tif", L"a", L"a.img", L"a.png", L"a.crf", L"in_memory/a",
                                     L"in_memory/a.crf", L"in_memory/a.png"}) {
     ComPtr<IRasterDataset> dataset, none;
