@@ -29,6 +29,7 @@ using store::Cell;
 RowLayout::RowLayout(std::shared_ptr<const store::TableInfo> table) : info(std::move(table)) {
   if (info->shape >= 0)
     shape = store::shapeColumnOf(info->fields[static_cast<std::size_t>(info->shape)].geometry.get());
+  subtype = info->find(info->subtypeField);
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(info->fields.size()); ++i) {
     const store::FieldInfo& field = info->fields[static_cast<std::size_t>(i)];
     if (field.type == qiroFieldTypeRaster && raster < 0) raster = i;
@@ -298,6 +299,7 @@ void RowObject::changed(std::int32_t index) {
   slots_[static_cast<std::size_t>(index)].read = true;
   slots_[static_cast<std::size_t>(index)].changed = true;
   if (index == layout_->info->shape) shape_.reset();
+  if (index == layout_->subtype) isSubtypeOld_ = false;
 }
 
 namespace {
@@ -587,12 +589,10 @@ HRESULT RowObject::put_SubtypeCode(std::int32_t code) {
 
 HRESULT RowObject::InitDefaultValues() {
   const store::TableInfo& info = *layout_->info;
-  const std::int32_t ofSubtype = info.find(info.subtypeField);
-  Variant given;
-  if (ofSubtype >= 0) get_Value(ofSubtype, given.out());
   for (std::int32_t i = 0; i < static_cast<std::int32_t>(info.fields.size()); ++i) {
     const Variant& value = info.fields[static_cast<std::size_t>(i)].defaultValue;
-    if (i == ofSubtype && !given.isEmpty()) continue;  // the row is one already
+    const bool isGiven = i == layout_->subtype && (inTable_ || !isSubtypeOld_) && !cell(i).isNull();
+    if (isGiven) continue;  // the row is one already
     if (!value.isEmpty()) RETURN_IF_FAILED(put_Value(i, value));
   }
   if (info.subtypes.empty()) return S_OK;

@@ -26,6 +26,7 @@ struct RowLayout {
   double deviation = 0;              // they are read to be compared, as IFilterExtended has it
   std::int32_t globalId = -1;        // the field that gets an identifier by itself
   std::int32_t raster = -1;          // the field whose values may name files of the rows
+  std::int32_t subtype = -1;         // the field that says it
   std::vector<std::int32_t> needed;  // fields that a new row must have a value for
 
   explicit RowLayout(std::shared_ptr<const store::TableInfo> table);
@@ -90,6 +91,8 @@ class RowObject final
   void writeChanges();
   void writeChangesTo(std::int64_t id) const;
   void inserted(std::int64_t id);
+  // In a buffer that is used again: the next row has that of its defaults, unless it is given another one.
+  void forgetSubtype() { isSubtypeOld_ = true; }
 
   HRESULT get_Fields(IFields** fields) override;
   HRESULT get_Value(std::int32_t index, VARIANT* value) override;
@@ -158,6 +161,7 @@ class RowObject final
   bool isGone_ = false;
   bool isHeld_ = false;  // what is written to it here counts no more
   bool globalIdGiven_ = false;
+  bool isSubtypeOld_ = false;  // that of the row that was inserted last
 };
 
 }  // namespace qiro

@@ -56,7 +56,9 @@ std::int64_t TableObject::insert(store::RowWriter& writer, RowObject& row, bool 
   const std::span<const store::Cell> cells = row.cells();
   for (const std::int32_t field : row.layout().needed)
     store::requireValue(info.fields[static_cast<std::size_t>(field)], cells[static_cast<std::size_t>(field)]);
-  return writer.insert(cells, id);
+  const std::int64_t newId = writer.insert(cells, id);
+  row.forgetSubtype();
+  return newId;
 }
 
 bool TableObject::hasRow(std::int64_t id) {

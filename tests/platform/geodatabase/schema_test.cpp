@@ -55,8 +55,9 @@ TEST_P(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   edit->put_AliasName(L"Road surface");
   edit->put_DefaultValue(Variant(2));
   edit->putref_Domain(codedDomain(L"Surfaces").get());
-  auto table = createTable(L"roads", makeFields({makeField(L"ID", qiroFieldTypeOID), surface,
-                                                 makeField(L"KIND", qiroFieldTypeSmallInteger),
+  const auto kind = makeField(L"KIND", qiroFieldTypeSmallInteger);
+  query<IFieldEdit>(kind)->put_DefaultValue(Variant(2));
+  auto table = createTable(L"roads", makeFields({makeField(L"ID", qiroFieldTypeOID), surface, kind,
                                                  makeField(L"LANES", qiroFieldTypeInteger)}));
   auto subtypes = query<ISubtypes>(table);
   ASSERT_OK(subtypes->put_SubtypeFieldName(L"KIND"));
@@ -91,6 +92,17 @@ TEST_P(Schema, KeepsWhatDescribesFieldsAndSubtypes) {
   EXPECT_EQ(valueOf(row.get(), L"SURFACE").integer(), 2);
   EXPECT_EQ(valueOf(row.get(), L"KIND").integer(), 2);
   EXPECT_EQ(valueOf(row.get(), L"LANES").integer(), 4);
+
+  // A buffer that is used again does not keep the last row's.
+  ComPtr<IRowBuffer> buffer;
+  ComPtr<ICursor> inserts;
+  ASSERT_OK(table->CreateRowBuffer(buffer.out()));
+  ASSERT_OK(table->Insert(VARIANT_TRUE, inserts.out()));
+  ASSERT_OK(query<IRowSubtypes>(buffer)->put_SubtypeCode(1));
+  ASSERT_OK(inserts->InsertRow(buffer.get(), nullptr));
+  ASSERT_OK(query<IRowSubtypes>(buffer)->InitDefaultValues());
+  EXPECT_EQ(valueOf(buffer.get(), L"KIND").integer(), 2);
+  inserts.reset();
 
   // Changes that belong together are written together.
   subtypes = query<ISubtypes>(table);
