@@ -4,10 +4,12 @@
 #include <fstream>
 #include <functional>
 
+#include "framework/messages/runningmessages.h"
 #include "platform/carto/map.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/layerobjects.h"
 #include "platform/gp/tooledit.h"
+#include "platform/text/told.h"
 #include "qiro/consolidation/consolidateprojectclass.h"
 #include "qiro/server/storedresults.h"
 #include "tests/consolidation/packing.h"
@@ -237,6 +239,8 @@ class MovedTools : public Packing {
       here = read();
       EXPECT_NE(here.find(given.told), std::string::npos) << here;
       if (!result) return;
+      const auto messages = create<IGPMessages>(CLSID_GPMessages);
+      const RunningMessages running(messages.get());
       if (asToolbox) {
         const auto set = create<ISet>(CLSID_Set);
         set->Add(toolbox.get());
@@ -248,6 +252,7 @@ class MovedTools : public Packing {
                                             false, false, false, L"", nullptr, nullptr, nullptr))
             << pendingError();
       }
+      EXPECT_LT(told(messages, &IGPMessages::get_MaxSeverity), 2) << "a tool that packs would fail";
     }
     toolbox.reset();
     EXPECT_FALSE(holds(folder.path().string())) << "names of this machine";
@@ -281,10 +286,15 @@ TEST_F(MovedTools, MakeTheSame) {
   for (const auto& member : {one, two}) ASSERT_OK(group->Add(member.get()));
   inMap(query<ILayer>(group)), inMap(layerOf(L"Plain", L"points", L"NUM > 3"));
   ASSERT_OK(saveLayerFile(query<ILayer>(group).get(), folder.file(L"pair.lyr").c_str()));
-  const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
-  ASSERT_OK(table->putref_Table(query<ITable>(dataset(path(L"springs"))).get()));
-  ASSERT_OK(table->put_Name(L"Four"));
-  ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table.get()));
+  const auto lost = folder.path() / "lost.csv";  // a script has the word "NUM", and needs no table
+  std::ofstream(lost) << "A\n1\n";
+  for (const auto& [name, data] : {std::pair(L"Four", path(L"springs")), {L"NUM", lost.wstring()}}) {
+    const auto table = create<IStandaloneTable>(CLSID_StandaloneTable);
+    ASSERT_OK(table->putref_Table(query<ITable>(dataset(data)).get()));
+    ASSERT_OK(table->put_Name(name));
+    ASSERT_OK(query<IStandaloneTableCollection>(map)->Add(table.get()));
+  }
+  std::filesystem::remove(lost), std::filesystem::create_directory(lost);
   const auto loose = layerOf(L"Loose", L"points", L"NUM > 6");
   qiro::test::run(
       "gdal_create -of GTiff -outsize 30 20 -a_srs EPSG:32633 -a_ullr 500000 5400000 500900 5399400 "

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "platform/base/wildcard.h"
+#include "platform/carto/layer.h"
+#include "platform/carto/mapoftools.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
@@ -484,19 +486,35 @@ void Program::noteWhatStays() {
     if (stays(said.path)) isKeptByReference(run_, said.path);
 }
 
-// Scripts may name what the open map shows.
+// Scripts may name what the open map shows, or only have the word.
 void Program::bringLayers() {
+  const auto tellOf = [&](const String& name) {
+    if (MapOfTools::ofThread()) return;  // a document is packed, which has them itself
+    const String words = L"A script may use '" + name + L"' of the open map: it comes along.";
+    if (run_.tools.told.insert(words.str()).second) tell(words);
+  };
   const auto layers = told(run_.utilities, &IGPUtilitiesMap::get_Layers);
   for (const auto& layer : elementsOf<ILayer>(layers)) {
     BString name;
     VARIANT_BOOL isValid = VARIANT_FALSE;
     if (layer) check(layer->get_Name(name.out())), check(layer->get_Valid(&isValid));
-    if (isValid && isSaid(name.c_str())) packMapLayer(run_, layer, name.c_str(), true);
+    if (isValid && isSaid(name.c_str())) packMapLayer(run_, layer, name.c_str(), true), tellOf(name.c_str());
   }
   const auto tables = told(run_.utilities, &IGPUtilitiesMap::get_StandaloneTables);
-  for (const auto& table : elementsOf<IStandaloneTable>(tables))
-    if (told(table, &IStandaloneTable::get_Valid) && isSaid(told(table, &IStandaloneTable::get_Name)))
+  for (const auto& table : elementsOf<IStandaloneTable>(tables)) {
+    const String name = told(table, &IStandaloneTable::get_Name);
+    if (!told(table, &IStandaloneTable::get_Valid) || !isSaid(name)) continue;
+    // One that is locked or does not open stops nobody. It is opened first, as packing reports that as an error, by
+    // which the tool that packs fails.
+    const HRESULT hr = answer([&] {
+      ComPtr<IUnknown> opened;
+      if (const auto data = told(table, &IDataLayer::get_DataSourceName)) check(data->Open(opened.out()));
       packMapTable(run_, table, true);
+    });
+    if (hr == E_ABORT) throw hr;
+    FAILED(hr) ? warnOnce(L"The table '" + name + L"' does not come along. " + takeErrorText())
+               : tellOf(name);
+  }
 }
 
 }  // namespace qiro::consolidation
