@@ -46,28 +46,9 @@ bool isOfTable(const DataFormat& format) {
   return format.kind == DataFormatKind::features || format.kind == DataFormatKind::table;
 }
 // A table of texts has letters, and no place.
-bool isOfText(const DataFormat& format) {
+bool isOfText(const fs::path& dataset) {
+  const DataFormat& format = formatOf(dataset);
   return (format.mayRead & SideFile::letters) != 0 && (format.mayRead & SideFile::place) == 0;
-}
-
-// The dataset beside this one of the first such format; empty for none. A shapefile and its table are one.
-template <class IsMeant>
-fs::path neighbour(const fs::path& dataset, IsMeant isMeant, bool (*counts)(const fs::path&)) {
-  const DataFormat& own = formatOf(dataset);
-  const auto find = [&](const DataFormat& format) -> fs::path {
-    if (!isMeant(format) || &format == &own || (isOfTable(format) && isOfTable(own))) return {};
-    const std::string ending = toUtf8(format.ending);
-    for (const std::string& written : {ending, withLetters(ending, std::toupper)})
-      if (const fs::path other = fs::path(dataset).replace_extension(written); counts(other)) return other;
-    return {};
-  };
-  fs::path found = find(cellsWithoutEnding());
-  for (const DataFormat& format : dataFormats())
-    if (found.empty()) found = find(format);
-  return found;
-}
-auto readersOf(SideFile::Told told) {
-  return [told](const DataFormat& format) { return (format.reads & told) != 0; };
 }
 
 bool isThere(const fs::path& file) {
@@ -153,6 +134,22 @@ std::vector<std::string> othersOfName(const fs::path& dataset) {
   return others;
 }
 
+// The first of them in the same letters, of which this is so; empty for none.
+template <class IsMeant>
+fs::path firstOther(const fs::path& dataset, IsMeant isMeant) {
+  for (const std::string& name : othersOfName(dataset)) {
+    const fs::path other = fs::path(dataset).replace_filename(name);
+    if (other.stem() == dataset.stem() && isThere(other) && isMeant(other)) return other;
+  }
+  return {};
+}
+// Cells without an ending may have a dot in their name: "relief.5m".
+fs::path otherReader(const fs::path& dataset, SideFile::Told told) {
+  const fs::path cells = fs::path(dataset).replace_extension();
+  if (dataset.has_extension() && (cellsWithoutEnding().reads & told) != 0 && isThere(cells)) return cells;
+  return firstOther(dataset, [told](const fs::path& other) { return (formatOf(other).reads & told) != 0; });
+}
+
 // Where a picture lies is said beside it when it cannot say so itself, and then its system is, too.
 bool hasPlaceBeside(const fs::path& picture) {
   return std::ranges::any_of(worldFilesOf(textOf(picture)),
@@ -162,7 +159,7 @@ bool hasPlaceBeside(const fs::path& picture) {
 // Who writes a table of shapes as text puts their system and the types of its columns beside it.
 bool isSystemOfText(const fs::path& dataset, const fs::path& file) {
   return toldBy(file) == SideFile::system && isThere(besideAs(dataset, ".csvt")) &&
-         (isOfText(formatOf(dataset)) || !neighbour(dataset, isOfText, isThere).empty());
+         (isOfText(dataset) || !firstOther(dataset, isOfText).empty());
 }
 
 // Cells that begin anyhow have a header beside them.
@@ -216,15 +213,16 @@ bool isReadByOthers(const fs::path& dataset, const fs::path& file) {
   const SideFile::Told told = toldBy(file);
   if (isOfOtherPrograms(file)) return true;
   // What describes a table of texts describes all of that name.
-  if (isOfText(own) && !neighbour(written, isOfText, isThere).empty()) return true;
-  if (!neighbour(written, readersOf(told), isThere).empty()) return true;
+  if (isOfText(dataset) && !firstOther(written, isOfText).empty()) return true;
+  if (told == SideFile::details) return false;  // of one dataset alone; folders may be large
+  if (!otherReader(written, told).empty()) return true;
   // More programs read places and systems than are known here.
   if (told != SideFile::place && told != SideFile::system) return false;
   std::vector<std::string> others = othersOfName(dataset);
   // A script is called like the shapes that it makes, too: what nobody here knows does not keep their own system from them.
   if (told == SideFile::system && own.takesSystem)
     std::erase_if(others, [](const std::string& other) { return formatOf(other).ending.empty(); });
-  return (!isOfText(own) && isSystemOfText(written, file)) || mayBeOfOthers(others, file);
+  return (!isOfText(dataset) && isSystemOfText(written, file)) || mayBeOfOthers(others, file);
 }
 
 namespace {
@@ -291,7 +289,8 @@ bool isReadWith(const fs::path& dataset, const fs::path& file) {
   const DataFormat& own = formatOf(dataset);
   const SideFile::Told told = toldBy(file);
   // Of pictures it is known that they bring their system, and of headers it is not believed.
-  if (told == SideFile::system) return own.takesSystem || (isOfText(own) && isSystemOfText(dataset, file));
+  if (told == SideFile::system)
+    return own.takesSystem || (isOfText(dataset) && isSystemOfText(dataset, file));
   return told == SideFile::details || (own.reads & told) != 0;
 }
 
@@ -302,7 +301,7 @@ void refuseOtherHeader(const fs::path& dataset, const fs::path& comingFrom) {
     const std::string ending = toUtf8(side.ending);
     const fs::path own = besideAs(comingFrom, ending), there = besideAs(dataset, ending);
     if (!isThere(own) || !isThere(there) || isOfNamesake(dataset, there)) continue;
-    const fs::path reader = neighbour(dataset, readersOf(side.tells), isThere);
+    const fs::path reader = otherReader(dataset, side.tells);
     std::string now, before;
     const bool isSame = readFile(textOf(own), now) && readFile(textOf(there), before) && now == before;
     if (!reader.empty() && !isSame)
@@ -320,10 +319,7 @@ bool readsSystemFile(const fs::path& dataset) {
   return !isHeaderWithSystem(dataset.string() + ".hdr") && isThere(header) && !isHeaderWithSystem(header);
 }
 
-fs::path otherReaderOfSystemFile(const fs::path& dataset) {
-  return neighbour(
-      dataset, [](const DataFormat& format) { return format.takesSystem; }, readsSystemFile);
-}
+fs::path otherReaderOfSystemFile(const fs::path& dataset) { return firstOther(dataset, readsSystemFile); }
 
 fs::path systemFileBeside(const fs::path& dataset) {
   const fs::path file = besideAs(dataset, ".prj");

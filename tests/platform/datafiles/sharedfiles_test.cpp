@@ -21,10 +21,10 @@ const std::string kSystem = "GEOGCS[\"somewhere\"]";
 
 TEST(SharedFiles, AreKnown) {
   const TemporaryFolder folder;
-  write(folder, {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq", "d.SHP", "e.csv",
-                 "e.TXT", "f.csv", "f.dbf", "g.dbf", "g.txt", "h.tif", "H.TIF", "I.shp", "j.tif",
-                 "j.dwg", "j.shp", "k.bil", "k",     "l.png", "l.pgw", "l.aux", "m.shp", "m.las",
-                 "n.shp", "n.tab", "o.dbf", "o.las", "p.shp", "p.pdf", "p.atx"});
+  write(folder, {"a.shp", "a.flt", "a.TIF", "b.shp", "b.dbf", "c.bil", "c.bsq", "d.SHP", "e.csv", "e.TXT",
+                 "f.csv", "f.dbf", "g.dbf", "g.txt", "h.tif", "H.TIF", "I.shp", "j.tif", "j.dwg", "j.shp",
+                 "k.bil", "k",     "l.png", "l.pgw", "l.aux", "m.shp", "m.las", "n.shp", "n.tab", "o.dbf",
+                 "o.las", "p.shp", "p.pdf", "p.atx", "q.bil", "q.Bsq", "r.5"});
   fs::create_directory(folder.path() / "l");
   const struct {
     const char *dataset, *file;
@@ -40,7 +40,8 @@ TEST(SharedFiles, AreKnown) {
       {"h.tif", "h.tif.OVR", false}, {"j.tif", "j.wld", true},  {"j.tif", "j.tfw", false},
       {"k.bil", "k.hdr", true},      {"l.png", "l.wld", false}, {"l.png", "l.prj", false},
       {"m.shp", "m.prj", false},     {"p.shp", "p.prj", false}, {"n.shp", "n.ind", true},
-      {"o.dbf", "o.prj", true},      {"o.dbf", "o.cpg", false},
+      {"o.dbf", "o.prj", true},      {"o.dbf", "o.cpg", false}, {"q.bil", "q.hdr", true},
+      {"r.5.bil", "r.5.hdr", true},
   };
   for (const auto& [dataset, file, isShared] : cases)
     EXPECT_EQ(isReadByOthers(folder.path() / dataset, folder.path() / file), isShared) << dataset << file;
