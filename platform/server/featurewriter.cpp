@@ -1,4 +1,5 @@
 #include <cmath>
+#include <optional>
 
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
@@ -42,14 +43,16 @@ void makeWorldTime(IRow& row, std::int32_t field, Variant& date) {
   date.VARIANT::date = store::parseDate(store::inZone(cell, store::kGreenwich)).value_or(date.VARIANT::date);
 }
 
-// Answers whether the shape had to be left out.
-bool writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature) {
+// Answers whether the shape had to be left out. `emptied` counts what the table itself could not read.
+bool writeRow(IRow& row, const std::vector<store::FieldInfo>& fields, IJSONObject& feature, Tally& emptied) {
   bool isLeftOut = false;
   const auto properties = create<IJSONObject>(CLSID_JSONObject);
   ComPtr<IJSONObject> geometry;
   check(feature.AddText(L"type", L"Feature"));
   for (std::size_t i = 0; i < fields.size(); ++i) {
     const auto at = static_cast<std::int32_t>(i);
+    std::optional<Losses::Counted> asItIs;  // of all but shapes nothing is left out here
+    if (fields[i].type != qiroFieldTypeGeometry) asItIs.emplace(emptied);
     Variant value;
     // JSON has no form for vertices that are no numbers.
     if (const HRESULT read = row.get_Value(at, value.out()); FAILED(read)) {
@@ -82,20 +85,22 @@ ComPtr<IJSONArray> featuresJson(ITable& table, IQueryFilter* filter, std::int64_
   check(table.Search(filter, VARIANT_TRUE, rows.out()));
   check(rows->get_Fields(own.out()));
   const std::vector<store::FieldInfo> fields = infosOf(own.get());
-  // Curves go as short lines: JSON has none.
-  Losses changed(L"The answer", [](const std::wstring& sentence) {
+  const auto log = [](const std::wstring& sentence) {
     ServerLogger().LogMessage(ServerLogger::warning, kLogCode, sentence.c_str());
-  });
+  };
+  Losses changed(L"The answer", log);  // curves go as short lines: JSON has none
+  Tally emptied;
   HRESULT more = S_OK;
   std::int64_t count = 0;
   int leftOut = 0;
   for (ComPtr<IRow> row; count < most && (more = rows->NextRow(row.out())) == S_OK; ++count) {
     ComPtr<IJSONObject> feature;
     check(features->AddNewObject(feature.out()));
-    if (writeRow(*row, fields, *feature)) ++leftOut;
+    if (writeRow(*row, fields, *feature, emptied)) ++leftOut;
   }
   check(more);
   changed.done();
+  for (const Tally::Told& told : emptied.take()) log(L"The answer: " + told.clause + L".");
   if (leftOut > 0)
     ServerLogger().LogMessage(ServerLogger::warning, kLogCode,
                               String::formatted(L"Shapes that are not in the answer, as they have a vertex "

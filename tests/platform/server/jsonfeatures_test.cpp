@@ -121,6 +121,10 @@ TEST_F(JsonFeatures, HaveNoShapesWithPlacesThatAreNoNumbers) {
     EXPECT_NE(json.find(R"("coordinates":[0.0,0.0]})"), std::string::npos) << json;
     EXPECT_NE(json.find(R"("geometry":null,"properties":{"OBJECTID":2,)"), std::string::npos) << json;
   }
+  // Of all else nothing is missing.
+  ASSERT_OK(workspace->ExecuteSQL(L"UPDATE points SET NUM = 'none' WHERE NUM = 1"));
+  EXPECT_THROW(featuresOf(points.get()), HRESULT);
+  EXPECT_NE(pendingError().find("'NUM' cannot be read in row 2"), std::string::npos);
 }
 
 TEST_F(JsonFeatures, HaveShortLinesInPlaceOfCurves) {
