@@ -17,6 +17,7 @@
 #include "platform/geodatabase/table.h"
 #include "platform/gp/gpdatatype.h"
 #include "platform/gp/gpvalue.h"
+#include "platform/gp/servicevalues.h"
 #include "platform/gp/valueparts.h"
 #include "platform/gp/valuetext.h"
 #include "platform/os/files.h"
@@ -75,6 +76,7 @@ ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, const String& name, 
                              IGPMessages* messages) {
   const auto element = query<IDataElement>(value);
   ComPtr<IGPValue> layer;
+  if (const auto rows = query<IGPRecordSetUrl>(value)) check(rows->put_URL(GivenLayers::placeOfRows(name)));
   if (!element) return value;
   const auto at = [&](const String& path) { return check(element->put_CatalogPath(path)), value; };
   const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
@@ -180,6 +182,7 @@ DWORD exitCodeOfScript(const String& script, const std::shared_ptr<ScriptToolRun
 HRESULT runScript(const String& script, const std::shared_ptr<ScriptToolRun>& run, IGPMessages* messages) {
   run->messages = ComPtr<IGPMessages>(messages);
   return answer([&]() -> HRESULT {
+    run->layers.hear(run->parameters.get());
     if (auto* const client = ClientWords::current()) client->addOwn(textOfScript(script, *run));
     const DWORD code = exitCodeOfScript(script, run, ComPtr<IGPMessages>(messages));
     if (code == 0) return run->layers.handOn(run->parameters.get()), S_OK;

@@ -6,7 +6,6 @@
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/recordset.h"
 #include "platform/gp/servicevalues.h"
-#include "platform/gp/valuetext.h"
 #include "platform/json/json.h"
 
 namespace qiro {
@@ -41,8 +40,6 @@ class RecordSetValue : public MemberValue,
     const auto source = valueOfText(*utilities, text);
     if (!source || FAILED(utilities->DecodeTableView(source.get(), table.out(), filter.out())))
       return S_FALSE;
-    // Scripts ask for it where they work, and may find other data of the name there.
-    url_ = textOf(source.get());
     const auto records = create<IRecordSetInit>(CLSID_RecordSet);
     BString idField;
     if (!records) return E_FAIL;

@@ -226,6 +226,25 @@ void GivenLayers::keepAll() {
   keepsAll_ = true;
 }
 
+String GivenLayers::placeOfRows(const String& name) {
+  const KeptError quiet;
+  ComPtr<IGPValue> rows;
+  create<IGPUtilities>(CLSID_GPUtilities)
+      ->MakeValueForType(name, dataTypeByName(L"GPTableView").get(), rows.out());
+  return rows ? textOf(rows.get()) : name;
+}
+
+void GivenLayers::hear(IArray* parameters) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    for (const ValuePart& part : membersOf(value.get())) {
+      const String text = textOf(part.value.get());
+      if (query<IGPRecordSet>(part.value)) said_[text.str()] = placeOfRows(text);
+    }
+  }
+}
+
 String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   const String text = textOf(value.get());
   if (query<IGPMultiValue>(value) || query<IGPValueTable>(value)) {
@@ -249,8 +268,10 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
   }
   const String name = FileSystemPath(text).GetBaseName();  // of a layer that was given by its path
   if (query<IGPRecordSet>(value)) {                        // its rows have no layer of their own
-    const auto layer = objectNamed(text);
-    return layer && isMadeByTool(layer.get()) ? add(layer, name, use, nullptr) : text;
+    const auto said = said_.find(text.str());
+    const String& place = said == said_.end() ? text : said->second;
+    const auto layer = objectNamed(place);
+    return layer && isMadeByTool(layer.get()) ? add(layer, name, use, nullptr) : place;
   }
   const auto known = layerObjectOf(value.get()), own = layerAsMeant(value.get(), true);
   if (own)

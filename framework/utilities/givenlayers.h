@@ -15,8 +15,10 @@
 // It is also the run within which layers are known that a script or a model makes for itself (knownlayers.h).
 #pragma once
 
+#include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -46,6 +48,11 @@ class GivenLayers final : public TravellingLayers {
   // A parameter's text means its layer until the run ends. That in a list, which the script never sees, gives way to
   // data that gets the name later.
   enum class Use { asParameter, inList };
+
+  // At the beginning of the run: rows that its caller says by a name are his, wherever the script works when it asks.
+  void hear(IArray* parameters);
+  // What the name of rows means where this thread works, for those who work elsewhere.
+  static String placeOfRows(const String& name);
 
   // The value's own text, where that finds the same rows.
   String textFor(const ComPtr<IGPValue>& value, Use use = Use::asParameter);
@@ -105,6 +112,7 @@ class GivenLayers final : public TravellingLayers {
   const std::int32_t number_;
   std::mutex mutex_;
   std::vector<Named> objects_;
+  std::map<std::wstring, String> said_;  // by the caller: names of rows, and their places
   std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;
   bool keepsAll_ = false;
   struct Copied {

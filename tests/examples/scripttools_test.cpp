@@ -163,6 +163,9 @@ tools = [{"name": "Away", "parameters": [
   {"name": "List", "parameters": [
     {"name": "own", "type": "DEWorkspace"},
     {"name": "cities", "type": "GPMultiValue(DEFeatureClass)", "direction": "Output", "need": "Derived"}]},
+  {"name": "Rows", "parameters": [
+    {"name": "own", "type": "DEWorkspace"},
+    {"name": "cities", "type": "GPFeatureRecordSetLayer", "direction": "Output", "need": "Derived"}]},
   {"name": "Selected", "parameters": [
     {"name": "own", "type": "DEWorkspace"},
     {"name": "cities", "type": "DEFeatureClass", "direction": "Output", "need": "Derived"}]},
@@ -183,7 +186,7 @@ def Given():
 def Away():
     tovask.env.workspace = tovask.GetParameterAsText(0)
     tovask.SetParameterAsText(1, "cities")
-List = Away
+List = Rows = Away
 def Selected():
     Away()
     tovask.SelectByLocation_sample("cities", "WITHIN", "countries")
@@ -207,12 +210,21 @@ def Short():
   run(L"ClearSelection_management", {cities});
   EXPECT_EQ(run(L"Away", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"List", {workspace}), own.string() + "/cities") << told;
+  EXPECT_EQ(run(L"Rows", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(run(L"Selected", {workspace}), own.string() + "/cities") << told;
   EXPECT_NE(told.find("All rows of 'cities' are handed on"), told.npos) << told;
   EXPECT_EQ(run(L"Every", {workspace}), own.string() + "/cities") << told;
   EXPECT_EQ(told.find("All rows"), told.npos) << "all are selected: " << told;
   // As the script says it: others name their next output so.
   EXPECT_EQ(run(L"Short", {folder.path().wstring().c_str()}), folder.path().string() + "/made") << told;
+  // Who keeps rows by their name, as a model does, means those where it runs.
+  const auto utilities = create<IGPUtilities>(CLSID_GPUtilities);
+  const std::wstring africa = sampleData("africa.gpkg").wstring();
+  ASSERT_OK(utilities->put_CurrentWorkspace(africa.c_str()));
+  const Variant kept(query<IUnknown>(valueOf(L"GPFeatureRecordSetLayer", L"cities")).get());
+  ASSERT_OK(utilities->put_CurrentWorkspace(L""));
+  geoprocessor->SetEnvironment(L"workspace", workspace);
+  EXPECT_EQ(run(L"Given", {africa.c_str(), kept}), own.string() + "/cities") << told;
 }
 
 TEST_F(ScriptTools, ShareWorkWithProcessesThatTheyFork) {
