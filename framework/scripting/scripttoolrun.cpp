@@ -71,9 +71,10 @@ void tellOfAllRows(IGPValue* layer, IGPDataType* type, IGPMessages* messages) {
 }
 
 // An output that is declared as data means all its rows: the script may have deleted those that it had selected. By its name
-// the script means the layer in which it has selected, or data where it works: its caller may have others of that name.
+// the script means the layer in which it has selected, or data where it works: its caller may have others of that name. The
+// very name by which it was given some rows of a layer, or a layer of other data, means that layer.
 ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, const String& name, IGPDataType* type,
-                             IGPMessages* messages) {
+                             ScriptToolRun& run) {
   const auto element = query<IDataElement>(value);
   ComPtr<IGPValue> layer;
   if (const auto rows = query<IGPRecordSetUrl>(value)) check(rows->put_URL(GivenLayers::placeOfRows(name)));
@@ -86,8 +87,9 @@ ComPtr<IGPValue> asMeantHere(const ComPtr<IGPValue>& value, const String& name, 
   if (layer && !acceptsValue(type, layer.get())) layer.reset();
   if (layer && isMadeByTool(layerObjectOf(layer.get()).get()) && !GivenLayers::find(name)) {
     const String path = told(elementIn(layer.get()), &IDataElement::get_CatalogPath);
-    if (!path.IsEmpty()) return tellOfAllRows(layer.get(), type, messages), at(path);
+    if (!path.IsEmpty()) return tellOfAllRows(layer.get(), type, run.messages.get()), at(path);
   }
+  if (layer && run.layers.isGiven(name, layer.get())) return layer;
   if (existingName(name, currentWorkspace())) return at(fullCatalogPath(name, currentWorkspace()));
   return layer ? layer : value;
 }
@@ -134,9 +136,9 @@ HRESULT ScriptToolRun::answer(const String& question, IGPValue* given, VARIANT* 
       if (type->CreateValue(text, value.out()) != S_OK || !value)
         throw Failure{E_INVALIDARG, L"'" + String(text.c_str()).str() + L"' is no value for the parameter."};
       if (!changeMembers(value.get(), [&](const ValuePart& part) {
-            return asMeantHere(part.value, textOf(part.value.get()), part.type.get(), messages.get());
+            return asMeantHere(part.value, textOf(part.value.get()), part.type.get(), *this);
           }))
-        value = asMeantHere(value, text.c_str(), type.get(), messages.get());
+        value = asMeantHere(value, text.c_str(), type.get(), *this);
       return GPFunctionBase::PackGPValue(value.get(), asked.get());
     }
     return words == ask::kSetValue ? GPFunctionBase::PackGPValue(given, asked.get()) : E_NOTIMPL;

@@ -15,6 +15,7 @@
 #include "platform/com/clone.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/errorinfo.h"
+#include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/dataelement.h"
 #include "platform/geodatabase/filter.h"
 #include "platform/geodatabase/idset.h"
@@ -72,6 +73,18 @@ bool showsRowsOf(IGPValue* value, IUnknown* layer) {
   return (where.IsEmpty() || where == definitionOf(layer)) && (!selectedRowsOf(value) || rowsOf(layer).ids);
 }
 
+bool areSelectedRowsDeleted(IGPValue* layer) {
+  const auto ids = selectedRowsOf(layer);
+  if (!ids || idsOf(ids.get()).list().empty()) return false;
+  std::int32_t left = 0;
+  ComPtr<ITable> table;
+  ComPtr<IQueryFilter> rows;
+  const KeptError quiet;  // the data may be gone
+  return SUCCEEDED(
+             create<IGPUtilities>(CLSID_GPUtilities)->DecodeTableView(layer, table.out(), rows.out())) &&
+         SUCCEEDED(table->RowCount(rows.get(), &left)) && left == 0;
+}
+
 // A stored layer is a name or a path beside the data and its condition: another one may have the name by now, or none,
 // and a path means all rows.
 ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
@@ -100,10 +113,14 @@ ComPtr<IUnknown> storedLayer(const ComPtr<IGPValue>& value) {
 
 }  // namespace
 
-GivenLayers::GivenLayers(GivenLayers* outer, std::int32_t number) : outer_(outer), number_(number) {}
+GivenLayers::GivenLayers(GivenLayers* outer, std::int32_t number)
+    : outer_(outer), number_(number), written_(std::make_shared<Written>()) {
+  if (outer && outer != &ofProcess()) written_->outer = outer->written_;
+}
 GivenLayers::GivenLayers(Kind kind)
     : GivenLayers(ofThread ? ofThread : &ofProcess(), kind == Kind::run ? nextNumber() : numberOfRun()) {}
-GivenLayers::GivenLayers(GivenLayers& parent) : isOfFork_(true), outer_(nullptr), number_(nextNumber()) {
+GivenLayers::GivenLayers(GivenLayers& parent)
+    : isOfFork_(true), outer_(nullptr), number_(nextNumber()), written_(parent.written_) {
   const Part asParent(&parent);
   copyKnownLayers(number_, [this](const ComPtr<IUnknown>& layer) { return ownOf(layer); });
   for (GivenLayers* given = &parent; given; given = given->outer_) copyAllOf(*given);
@@ -237,11 +254,38 @@ String GivenLayers::placeOfRows(const String& name) {
 void GivenLayers::hear(IArray* parameters) {
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     ComPtr<IGPValue> value;
-    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (isInput(parameter.get())) check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
     for (const ValuePart& part : membersOf(value.get())) {
       const String text = textOf(part.value.get());
       if (query<IGPRecordSet>(part.value)) said_[text.str()] = placeOfRows(text);
     }
+  }
+}
+
+bool GivenLayers::isGiven(const String& name, IGPValue* layer) {
+  const Place here = placeNamed(name);
+  const std::wstring place = identityOf(here);
+  ComPtr<IGPValue> given;
+  {
+    const std::scoped_lock lock(mutex_, written_->mutex);
+    const auto known = told_.find(name.str());
+    if (known == told_.end() || written_->places.contains(place)) return false;
+    given = known->second;
+  }
+  if (here == Place::at(placeIn(given.get()), L""))
+    return hasOwnRows(given.get()) && !areSelectedRowsDeleted(layer);
+  const bool isSelectedHere = std::ranges::any_of(newestKnown(), [&](const Known& each) {
+    return each->isMade && each->isOfRunHere() && each->hasDataAt(place);
+  });
+  return !isSelectedHere && !ChangedTables::isChanged(here);
+}
+
+void GivenLayers::noteWritten(const String& path) {
+  if (!ofThread) return;
+  const std::wstring place = identityOf(Place::at(path, L""));
+  for (auto run = ofThread->written_; run; run = run->outer) {  // those that run this one go on with it
+    const std::lock_guard lock(run->mutex);
+    run->places.insert(place);
   }
 }
 
@@ -261,6 +305,15 @@ String GivenLayers::textFor(const ComPtr<IGPValue>& value, Use use) {
     });
     return textOf(copy.get());
   }
+  const String own = textOfOne(value, text, use);
+  const bool hasRows = query<IGPLayer>(value) || query<IGPTableView>(value) || query<IGPRecordSet>(value);
+  if (own != text || !hasRows || use != Use::asParameter) return own;
+  const std::lock_guard lock(mutex_);
+  told_[text.str()] = value;
+  return own;
+}
+
+String GivenLayers::textOfOne(const ComPtr<IGPValue>& value, const String& text, Use use) {
   if (const auto rows = text.IsEmpty() ? query<IGPRecordSet>(value) : nullptr) {
     ComPtr<IRecordSet> records;
     check(rows->get_RecordSet(records.out()));

@@ -18,6 +18,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -51,7 +52,12 @@ class GivenLayers final : public TravellingLayers {
 
   // At the beginning of the run: rows that its caller says by a name are his, wherever the script works when it asks.
   void hear(IArray* parameters);
-  // What the name of rows means where this thread works, for those who work elsewhere.
+  // Whether the script means by this name the layer that it was given. Data that has the name where it works goes first when
+  // the run has written it or selected in it since. That of the layer itself does so when the script was given all of it, or
+  // has deleted the selected rows.
+  bool isGiven(const String& name, IGPValue* layer);
+  static void noteWritten(const String& path);  // a new table, by the run of this thread
+  // What the name of rows means here, for those who work elsewhere.
   static String placeOfRows(const String& name);
 
   // The value's own text, where that finds the same rows.
@@ -103,6 +109,7 @@ class GivenLayers final : public TravellingLayers {
   void copyAllOf(GivenLayers& given);
   static bool isTaken(const Named& layer);
   String add(const ComPtr<IUnknown>& object, const String& name, Use use, const ComPtr<IUnknown>& known);
+  String textOfOne(const ComPtr<IGPValue>& value, const String& text, Use use);  // that is no list
   void letGoOfListed();
   String keep(const ComPtr<IRecordSet>& rows);
   ComPtr<IGPValue> withKeptRows(IGPValue* output);
@@ -112,7 +119,14 @@ class GivenLayers final : public TravellingLayers {
   const std::int32_t number_;
   std::mutex mutex_;
   std::vector<Named> objects_;
-  std::map<std::wstring, String> said_;  // by the caller: names of rows, and their places
+  std::map<std::wstring, String> said_;            // by the caller: names of rows, and their places
+  std::map<std::wstring, ComPtr<IGPValue>> told_;  // to the script: layers and rows, by their own names
+  struct Written {
+    std::shared_ptr<Written> outer;  // of the run that has started this one
+    std::mutex mutex;
+    std::set<std::wstring> places;
+  };
+  const std::shared_ptr<Written> written_;  // a forked process writes for the run of its parent
   std::vector<std::pair<std::int32_t, ComPtr<IUnknown>>> sent_;
   bool keepsAll_ = false;
   struct Copied {

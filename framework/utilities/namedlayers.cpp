@@ -195,7 +195,6 @@ bool removeLayerNamed(const String& words, const Place& data) {
 
 void forgetSelectionsOfOutputs(IArray* parameters) {
   const auto layers = newestKnown();
-  if (layers.empty()) return;
   for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
     qiroGPParameterType need = qiroGPParameterTypeRequired;
     ComPtr<IGPValue> value;
@@ -204,6 +203,8 @@ void forgetSelectionsOfOutputs(IArray* parameters) {
       continue;
     GPFunctionBase::UnpackGPValue(parameter.get(), value.out());
     if (!query<IDETable>(value)) continue;
+    GivenLayers::noteWritten(textOf(value.get()));
+    if (layers.empty()) continue;
     const Place output = placeNamed(textOf(value.get()));
     const std::wstring place = identityOf(output);
     giveNameTo(output);

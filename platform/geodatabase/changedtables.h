@@ -23,6 +23,8 @@ class ChangedTables {
  public:
   ChangedTables();
   static bool isOn();  // for this thread
+  // By its run. New tables need not be known.
+  static bool isChanged(const Place& table);
 
   std::vector<std::wstring> names() const;
   // Nothing has been changed in any other place.

@@ -35,11 +35,16 @@ tools = [
     {"name": "Select", "label": "Select", "parameters": [
         {"name": "selected", "type": "GPFeatureLayer", "need": "Derived", "direction": "Output"}]},
     {"name": "Hand", "label": "Hand", "parameters": [
-        {"name": "data", "type": "DEFeatureClass", "need": "Derived", "direction": "Output"}]}]
+        {"name": "data", "type": "DEFeatureClass", "need": "Derived", "direction": "Output"},
+        {"name": "layer", "type": "GPFeatureLayer", "need": "Optional"},
+        {"name": "word", "need": "Optional"}]}]
 here = tovask.env.packageWorkspace
 
 def Hand():
-    tovask.SetParameterAsText(0, "lots")
+    layer, word = tovask.GetParameterAsText(1), tovask.GetParameterAsText(2)
+    if word == "write":
+        with tovask.InsertCursor(tovask.env.workspace + "/lots") as rows: rows.InsertRow(rows.NewRow())
+    tovask.SetParameterAsText(0, word if word == "lots" else layer or "lots")
 
 def Select():
     tovask.SelectByLocation_sample(here + "/third/lots.shp", "INTERSECT", here + "/near.shp")
@@ -194,9 +199,14 @@ TEST_F(GivenLayersOfScripts, AreNoTablesThatAreCalledLikeThem) {
   call(L"Remove_given", {L"lots", L"rows"});
   EXPECT_EQ(rows(path(L"all")), 3);
   EXPECT_EQ(call(L"Hand_given", {}).text(), path(L"lots").c_str());
+  ASSERT_OK(query<IStandaloneTableCollection>(map)->Remove(table.get()));
+  EXPECT_EQ(call(L"Hand_given", {L"lots"}).text(), L"lots") << "as it was given";
+  EXPECT_EQ(call(L"Hand_given", {selected(L"third", 0.5), L"lots"}).text(), path(L"lots").c_str())
+      << "neither the layer of the map nor that which the script has as lots_1";
+  EXPECT_EQ(call(L"Hand_given", {L"lots", L"write"}).text(), path(L"lots").c_str());
   ASSERT_OK(utilities->putref_Map(nullptr));
   EXPECT_EQ(rows(path(L"near")), 1);
-  EXPECT_EQ(rows(path(L"lots")), 6);
+  EXPECT_EQ(rows(path(L"lots")), 7);
 }
 
 }  // namespace

@@ -67,6 +67,15 @@ ChangedTables::ChangedTables()
 
 bool ChangedTables::isOn() { return runOfThread.get(); }
 
+bool ChangedTables::isChanged(const Place& table) {
+  const auto run = runOfThread.shared();
+  auto* const workspace = run ? dynamic_cast<WorkspaceObject*>(table.workspace().get()) : nullptr;
+  if (!workspace) return false;
+  const String place = placeOf(*workspace, table.name().view());
+  const std::lock_guard lock(noting());
+  return run->known.contains(place);
+}
+
 std::vector<std::wstring> ChangedTables::names() const {
   const std::lock_guard lock(noting());
   std::vector<std::wstring> names;
