@@ -16,7 +16,6 @@
 #include "platform/com/elements.h"
 #include "platform/com/valueobject.h"
 #include "platform/geodatabase/place.h"
-#include "platform/gp/gpvalue.h"
 #include "platform/gp/layervalues.h"
 #include "platform/gp/saidname.h"
 #include "platform/gp/storagefolder.h"
@@ -245,8 +244,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
     if (type == qiroGPParameterTypeDerived) continue;  // the model says where it writes
     check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
     // Where others were selected in its layer since, a value means a copy of that: one for all steps.
-    for (const ValuePart& part : membersOf(value.get()))
-      if (layerObjectOf(part.value.get())) layerAsMeant(part.value.get());
+    for (const ValuePart& part : membersOf(value.get())) layerAsMeant(part.value.get());
     if (const auto variable = variableOf(*parameter); variable && value)
       check(variable->putref_Value(value.get()));
   }

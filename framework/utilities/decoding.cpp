@@ -55,6 +55,14 @@ ComPtr<IUnknown> openedBy(IUnknown* layer, IDataElement* element) {
   return Place::of(data.get()) == Place::at(path.c_str(), currentWorkspace()) ? data : nullptr;
 }
 
+// What a value stands for: its opened data, and the rows of it that count.
+struct DecodedValue {
+  ComPtr<IUnknown> data;
+  ComPtr<IUnknown> joined;  // what its layer shows where tables are joined to the data; else null
+  const ComPtr<IUnknown>& shown() const { return joined ? joined : data; }
+  LayerRows rows;
+};
+
 // Rows and fields of a layer with joins are those of the join: who leaves it out gets rows that nobody sees.
 void takeJoin(IUnknown* layer, DecodedValue& decoded) {
   ComPtr<ITable> table;
@@ -126,49 +134,48 @@ ComPtr<IDETable> attributesOf(IDataElement* element) {
   return nullptr;
 }
 
-HRESULT refuseForeign(IGPValue* value) {
-  if (!isForeign(value)) return S_OK;
-  return reportError(E_ACCESSDENIED,
-                     L"'" + textOf(value).str() + L"' was written by a client, and names no data here.");
+// The words of a client name no data here.
+HRESULT unpack(IGPValue* element, ComPtr<IGPValue>& value) {
+  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
+  if (!isForeign(value.get())) return S_OK;
+  return reportError(E_ACCESSDENIED, L"'" + textOf(value.get()).str() +
+                                         L"' was written by a client, and names no data here.");
 }
 
-template <class Value>
-HRESULT takeRows(Value* value, DecodedValue& decoded) {
-  BString where;
-  value->get_WhereClause(where.out());
-  decoded.where = where.c_str();
-  return answer([&] { decoded.ids = selectedRowsOf(query<IGPValue>(value).get()); });
+LayerRows rowsSaidBy(const ComPtr<IGPValue>& value) {
+  return {conditionOf(value.get()), selectedRowsOf(value.get())};
+}
+bool areSame(const ComPtr<IFIDSet>& one, const ComPtr<IFIDSet>& other) {
+  return one && other && idsOf(one.get()).list() == idsOf(other.get()).list();
 }
 
 // The layer knows when its rows were selected, and in which table. Values that come from another process have their ids
 // alone.
-void takeKnown(const ComPtr<IFIDSet>& ofLayer, DecodedValue& decoded) {
+void takeKnown(const ComPtr<IFIDSet>& ofLayer, LayerRows& rows) {
   refuseReplaced(ofLayer.get());
-  if (ofLayer && idsOf(ofLayer.get()).list() == idsOf(decoded.ids.get()).list()) decoded.ids = ofLayer;
+  if (areSame(ofLayer, rows.ids)) rows.ids = ofLayer;
 }
 
 // What a value asks of the layer in a file comes to what that shows.
-String conditionInFile(const String& shown, const String& asked) {
-  if (asked.IsEmpty() || asked == shown) return shown;
-  return shown.IsEmpty() ? asked : String(bothConditions(shown.str(), asked.str()));
+LayerRows rowsInFile(IUnknown* stored, const LayerRows& asked) {
+  const LayerRows own = rowsOf(stored);
+  const String both(own.where == asked.where ? own.where.str()
+                                             : bothConditions(own.where.str(), asked.where.str()));
+  return {both, own.ids ? own.ids : asked.ids};
 }
 
 HRESULT decodeLayerFile(const String& path, DecodedValue& decoded) {
   ComPtr<ILayer> layer;
   RETURN_IF_FAILED(openedLayerFile(path, layer));
-  const auto value = valueOfLayer(query<IUnknown>(layer).get());
-  const DecodedValue asked = decoded;  // by the value that names the file
-  if (const auto features = query<IGPFeatureLayer>(value))
-    RETURN_IF_FAILED(takeRows(features.get(), decoded));
-  if (!decoded.ids) decoded.ids = asked.ids;
-  RETURN_IF_FAILED(answer([&] { decoded.where = conditionInFile(decoded.where, asked.where); }));
+  const auto stored = query<IUnknown>(layer);
+  RETURN_IF_FAILED(answer([&] { decoded.rows = rowsInFile(stored.get(), decoded.rows); }));
   String reason;
   {
     const KeptError ofOthers;
-    decoded.data = dataOf(query<IUnknown>(layer).get());
+    decoded.data = dataOf(stored.get());
     if (!decoded.data) reason = takeErrorText();
   }
-  if (decoded.data) return answer([&] { takeJoin(query<IUnknown>(layer).get(), decoded); });
+  if (decoded.data) return answer([&] { takeJoin(stored.get(), decoded); });
   return reportError(E_FAIL, L"The layer file '" + path.str() + L"' names no data that " +
                                  (reason.IsEmpty() ? L"is there." : L"can be opened. " + reason.str()));
 }
@@ -183,42 +190,40 @@ ComPtr<IGeometry> areaIn(IUnknown* areaOfInterest, IUnknown* data) {
 }
 
 // A stored value knows which rows were selected when it was made. Whoever selects others in its layer needs not be told
-// that they are gone.
-void selectIn(IUnknown* layer, ITable& table, IFIDSet* ids) {
-  const auto select = [&](const auto& holder) {
-    if (holder && ids)
-      check(holder->putref_SelectionSet(
-          (areReplaced(ids) ? lostSelection(ids, table) : selectionIn(table, ids)).get()));
+// that they are gone. Where the data cannot be opened now, the layer keeps its rows: without any it would show all later.
+void show(IUnknown* layer, const LayerRows& rows) {
+  const auto table = query<ITable>(dataOf(layer));
+  const auto selected = !table || !rows.ids           ? nullptr
+                        : areReplaced(rows.ids.get()) ? lostSelection(rows.ids.get(), *table)
+                                                      : selectionIn(*table, rows.ids.get());
+  const auto put = [&](const auto& definition, const auto& selection) {
+    if (definition && !rows.where.IsEmpty()) check(definition->put_DefinitionExpression(rows.where));
+    if (selection && table) check(selection->putref_SelectionSet(selected.get()));
   };
-  select(query<ILayerSelection>(layer)), select(query<ITableSelection>(layer));
+  put(query<ILayerDefinition>(layer), query<ILayerSelection>(layer));
+  put(query<ITableDefinition>(layer), query<ITableSelection>(layer));
 }
 
-bool isNarrowed(IUnknown* layer, const String& where) {
-  return !where.IsEmpty() && where != definitionOf(layer);
+bool showsRows(IUnknown* layer, const LayerRows& rows) {
+  return (rows.where.IsEmpty() || rows.where == definitionOf(layer)) &&
+         (!rows.ids || areSame(rows.ids, rowsOf(layer).ids));  // opens the data
 }
 
-// What a tool has chosen in the layer of a file.
-void showRowsOf(IGPValue* value, const String& where, IUnknown* stored) {
-  const auto ids = selectedRowsOf(value);
-  const auto table = ids && !rowsOf(stored).ids ? query<ITable>(dataOf(stored)) : nullptr;
-  if (isNarrowed(stored, where)) check(query<ILayerDefinition>(stored)->put_DefinitionExpression(where));
-  if (table) selectIn(stored, *table, ids.get());
-}
-
-// A value that no layer stands behind, as tools make them and models keep them, may hide fields or rename them.
-void showFieldsOf(IGPValue* value, IUnknown* layer) {
+// A layer or table of a tool's own, around the data of a value. That may hide fields or rename them.
+void showAsMeant(IGPValue* value, const LayerRows& rows, IUnknown* made) {
   const auto info = told(value, &IGPTableView::get_FieldInfo);
-  if (info) check(query<IFieldInfoHolder>(layer)->putref_FieldInfo(cloneOf(info).get()));
+  show(made, rows);
+  if (info) check(query<IFieldInfoHolder>(made)->putref_FieldInfo(cloneOf(info).get()));
 }
 
-HRESULT answerFilter(const DecodedValue& decoded, IQueryFilter** filter) {
+HRESULT answerFilter(const LayerRows& rows, IQueryFilter** filter) {
   if (!filter) return S_OK;
   *filter = nullptr;
-  if (decoded.where.IsEmpty() && !decoded.ids) return S_OK;
+  if (rows.where.IsEmpty() && !rows.ids) return S_OK;
   const auto made = create<IQueryFilter>(CLSID_QueryFilter);
   if (!made) return E_FAIL;
-  RETURN_IF_FAILED(made->put_WhereClause(decoded.where));
-  if (decoded.ids) RETURN_IF_FAILED(query<IFilterFIDSet>(made)->putref_FIDSet(decoded.ids.get()));
+  RETURN_IF_FAILED(made->put_WhereClause(rows.where));
+  if (rows.ids) RETURN_IF_FAILED(query<IFilterFIDSet>(made)->putref_FIDSet(rows.ids.get()));
   return made.copyTo(filter);
 }
 
@@ -235,15 +240,14 @@ HRESULT decodeAs(IGPValue* value, const wchar_t* what, Kind** object, IQueryFilt
   RETURN_IF_FAILED(decode(value, filter ? LostRows::refused : LostRows::ignored, decoded));
   const auto found = query<Kind>(decoded.shown());
   if (!found) return reportError(E_FAIL, L"'" + textOf(value).str() + L"' is no " + what + L".");
-  RETURN_IF_FAILED(answerFilter(decoded, filter));
+  RETURN_IF_FAILED(answerFilter(decoded.rows, filter));
   return found.copyTo(object);
 }
 
 HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
   ComPtr<IGPValue> value;
-  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(element, value.out()));
+  RETURN_IF_FAILED(unpack(element, value));
   if (!value) return E_POINTER;
-  RETURN_IF_FAILED(refuseForeign(value.get()));
 
   if (const auto own = query<IGPRecordSet>(value)) {
     ComPtr<IRecordSet> records;
@@ -255,22 +259,9 @@ HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
     return S_OK;
   }
 
-  RETURN_IF_FAILED(answer([&] { value = valueByNow(value); }));
-  ComPtr<IDataElement> data;
-  String name = textOf(value.get());
-  if (const auto layer = query<IGPFeatureLayer>(value)) {
-    RETURN_IF_FAILED(takeRows(layer.get(), decoded));
-    query<IGPLayer>(value)->get_DataElement(data.out());
-  } else if (const auto view = query<IGPTableView>(value)) {
-    ComPtr<IDETable> table;
-    RETURN_IF_FAILED(takeRows(view.get(), decoded));
-    view->get_DETable(table.out());
-    data = query<IDataElement>(table);
-  } else if (const auto plain = query<IGPLayer>(value)) {
-    plain->get_DataElement(data.out());
-  } else {
-    data = query<IDataElement>(value);
-  }
+  RETURN_IF_FAILED(answer([&] { value = valueByNow(value), decoded.rows = rowsSaidBy(value); }));
+  const auto data = elementIn(value.get());
+  const String name = textOf(value.get());
 
   // A layer has its data open already.
   auto layer = layerObjectOf(value.get());
@@ -280,8 +271,9 @@ HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
     decoded.data = openedBy(layer.get(), data.get());
   }
   RETURN_IF_FAILED(answer([&] {
-    if (lostRows == LostRows::refused) refuseReplaced(decoded.ids.get());
-    if (layer && decoded.ids && lostRows != LostRows::ignored) takeKnown(rowsOf(layer.get()).ids, decoded);
+    if (lostRows == LostRows::refused) refuseReplaced(decoded.rows.ids.get());
+    if (layer && decoded.rows.ids && lostRows != LostRows::ignored)
+      takeKnown(rowsOf(layer.get()).ids, decoded.rows);
     if (decoded.data) takeJoin(layer.get(), decoded);
   }));
   // First: the next look at a server's table finds it under the name that others have given it since.
@@ -296,11 +288,21 @@ HRESULT decode(IGPValue* element, LostRows lostRows, DecodedValue& decoded) {
   return openDatasetAt(fullCatalogPath(name, currentWorkspace()), decoded.data);
 }
 
-}  // namespace
-
-HRESULT decodeValue(IGPValue* element, DecodedValue& decoded) {
-  return decode(element, LostRows::refused, decoded);
+// The layer or table that a value has, or that it names and that shows its rows. Null for none.
+template <class Kind>
+HRESULT decodeKnown(IGPValue* element, ComPtr<Kind> (*known)(const String&, const Place&),
+                    ComPtr<IGPValue>& value, Kind** layer) {
+  if (!element || !layer) return E_POINTER;
+  *layer = nullptr;
+  RETURN_IF_FAILED(unpack(element, value));
+  return answer([&] {
+    if (query<Kind>(layerObjectOf(value.get()))) return query<Kind>(layerAsMeant(value.get())).copyTo(layer);
+    const auto named = known(textOf(value.get()), placeKnownTo(value.get()));
+    return showsRows(query<IUnknown>(named).get(), rowsSaidBy(value)) ? named.copyTo(layer) : S_OK;
+  });
 }
+
+}  // namespace
 
 HRESULT GPUtilities::DecodeFeatureLayer(IGPValue* value, IFeatureClass** classes, IQueryFilter** filter) {
   return decodeAs(value, L"feature class or layer", classes, filter);
@@ -311,72 +313,41 @@ HRESULT GPUtilities::DecodeTableView(IGPValue* value, ITable** table, IQueryFilt
 
 ComPtr<IUnknown> layerAsMeant(IGPValue* value, bool isForScript) {
   const auto layer = layerObjectOf(value);
-  const String where = told(value, &IGPFeatureLayer::get_WhereClause);
-  const bool hasOwnCondition = isNarrowed(layer.get(), where);
-  auto ids = hasOwnCondition || isMadeByTool(layer.get()) ? selectedRowsOf(value) : nullptr;
-  if (isForScript && !ids && !rowsOf(layer.get()).ids) ids = selectedRowsOf(valueByNow(value).get());
-  const auto now = ids ? rowsOf(layer.get()).ids : nullptr;
-  const auto table = ids ? query<ITable>(dataOf(layer.get())) : nullptr;
-  const bool hasRows = !table || (now && idsOf(now.get()).list() == idsOf(ids.get()).list());
-  if (hasRows && !hasOwnCondition) return SelectedRows::take(layer.get()), layer;
+  if (!layer) return nullptr;
+  const LayerRows rows = rowsSaidBy(valueByNow(value));
+  const bool isOfMap = !isMadeByTool(layer.get());
+  // In the map others may be selected since, for all to see. Scripts keep to the rows of a selection that has ended there.
+  const bool isForAnyRows = isOfMap && (!isForScript || rowsOf(layer.get()).ids);
+  if (showsRows(layer.get(), {rows.where, isForAnyRows ? nullptr : rows.ids}))
+    return SelectedRows::take(layer.get()), layer;
   const auto copy = cloneOf(layer);
   // A script may hand it out: the map's layer keeps its name.
-  if (const auto own = isForScript && !isMadeByTool(layer.get()) ? query<ILayerWords>(copy) : nullptr)
+  if (const auto own = isOfMap && isForScript ? query<ILayerWords>(copy) : nullptr)
     check(own->put_Words(nameOfLayer(layer.get())));
-  if (const auto narrowed = hasOwnCondition ? query<ILayerDefinition>(copy) : nullptr)
-    check(narrowed->put_DefinitionExpression(where));
-  if (!hasRows) selectIn(copy.get(), *table, ids.get());
-  return keepLayerObject(value, copy.get()), copy;  // its own from now on
+  return show(copy.get(), rows), keepLayerObject(value, copy.get()), copy;  // its own from now on
 }
 
-HRESULT GPUtilities::DecodeLayer(IGPValue* value, ILayer** layer) {
-  if (!value || !layer) return E_POINTER;
-  *layer = nullptr;
-  ComPtr<IGPValue> plain;
-  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
-  RETURN_IF_FAILED(refuseForeign(plain.get()));
-  const String name = textOf(plain.get());
-  if (query<ILayer>(layerObjectOf(plain.get())))
-    return answer([&] { return query<ILayer>(layerAsMeant(plain.get())).copyTo(layer); });
-  const String where = told(plain, &IGPFeatureLayer::get_WhereClause);
-  if (const auto known = knownLayer(name, placeKnownTo(plain.get())))
-    return answer([&]() -> HRESULT {
-      // Other rows are shown by a layer of the tool's own: what it selects there takes no name from that of the map.
-      const auto object = query<IUnknown>(known);
-      const bool hasOthers =
-          isNarrowed(object.get(), where) || (selectedRowsOf(plain.get()) && !rowsOf(object.get()).ids);
-      return hasOthers ? MakeLayer(plain.get(), layer) : known.copyTo(layer);
-    });
-  if (name.EndsWithNoCase(L".lyr")) {
-    ComPtr<ILayer> stored;
-    RETURN_IF_FAILED(OpenLayerFile(name, stored.out()));
-    return answer([&] {
-      const auto object = query<IUnknown>(stored);
-      showRowsOf(plain.get(), conditionInFile(definitionOf(object.get()), where), object.get());
-      return stored.copyTo(layer);
-    });
-  }
-  return MakeLayer(plain.get(), layer);
+HRESULT GPUtilities::DecodeLayer(IGPValue* element, ILayer** layer) {
+  ComPtr<IGPValue> value;
+  RETURN_IF_FAILED(decodeKnown(element, knownLayer, value, layer));
+  return *layer ? S_OK : MakeLayer(value.get(), layer);
 }
 
-HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* value, IStandaloneTable** table) {
-  if (!value || !table) return E_POINTER;
-  *table = nullptr;
-  if (query<IStandaloneTable>(layerObjectOf(value)))
-    return answer([&] { return query<IStandaloneTable>(layerAsMeant(value)).copyTo(table); });
-  if (const auto known = knownTable(textOf(value), placeKnownTo(value))) return known.copyTo(table);
+HRESULT GPUtilities::DecodeStandaloneTable(IGPValue* element, IStandaloneTable** table) {
+  ComPtr<IGPValue> value;
   ComPtr<ITable> rows;
   ComPtr<IQueryFilter> shown;
-  RETURN_IF_FAILED(DecodeTableView(value, rows.out(), shown.out()));
+  RETURN_IF_FAILED(decodeKnown(element, knownTable, value, table));
+  if (*table) return S_OK;
+  RETURN_IF_FAILED(DecodeTableView(value.get(), rows.out(), shown.out()));
   const auto made = create<IStandaloneTable>(CLSID_StandaloneTable);
   if (!made) return E_FAIL;
   RETURN_IF_FAILED(made->putref_Table(rows.get()));
-  RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value)));
+  RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(wordsOf(value.get())));
   return answer([&] {
-    check(
-        query<ITableDefinition>(made)->put_DefinitionExpression(told(shown, &IQueryFilter::get_WhereClause)));
-    selectIn(query<IUnknown>(made).get(), *rows, told(shown, &IFilterFIDSet::get_FIDSet).get());
-    showFieldsOf(value, query<IUnknown>(made).get());
+    showAsMeant(value.get(),
+                {told(shown, &IQueryFilter::get_WhereClause), told(shown, &IFilterFIDSet::get_FIDSet)},
+                query<IUnknown>(made).get());
     return made.copyTo(table);
   });
 }
@@ -391,8 +362,18 @@ static String nameForLayerOf(IGPValue* value, IUnknown* data) {
   return place && !place.isInFolder() ? path.GetFile() : path.GetBaseName();
 }
 
-// A layer of its own around the value's data, with its query.
+// That of a file, or one of its own around the value's data.
 HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
+  if (const String path = textOf(value); path.EndsWithNoCase(L".lyr")) {
+    ComPtr<ILayer> stored;
+    RETURN_IF_FAILED(OpenLayerFile(path, stored.out()));
+    return answer([&] {
+      const auto object = query<IUnknown>(stored);
+      const LayerRows rows = rowsInFile(object.get(), rowsSaidBy(value));
+      if (!showsRows(object.get(), rows)) show(object.get(), rows);
+      return stored.copyTo(layer);
+    });
+  }
   DecodedValue decoded;
   RETURN_IF_FAILED(decode(value, LostRows::taken, decoded));
   const String name = nameForLayerOf(value, decoded.data.get());
@@ -409,14 +390,10 @@ HRESULT GPUtilities::MakeLayer(IGPValue* value, ILayer** layer) {
   const auto made = features ? create<IFeatureLayer>(CLSID_FeatureLayer) : nullptr;
   if (!made) return S_FALSE;
   RETURN_IF_FAILED(made->putref_FeatureClass(features.get()));
-  RETURN_IF_FAILED(query<ILayerDefinition>(made)->put_DefinitionExpression(decoded.where));
   const String words = wordsOf(value);
   RETURN_IF_FAILED(query<ILayerWords>(made)->put_Words(words.IsEmpty() ? name : words));
   const auto result = query<ILayer>(made);
-  RETURN_IF_FAILED(answer([&] {
-    selectIn(query<IUnknown>(result).get(), *query<ITable>(features), decoded.ids.get());
-    showFieldsOf(value, query<IUnknown>(result).get());
-  }));
+  RETURN_IF_FAILED(answer([&] { showAsMeant(value, decoded.rows, query<IUnknown>(made).get()); }));
   RETURN_IF_FAILED(result->put_Name(name));
   return result.copyTo(layer);
 }
@@ -425,8 +402,7 @@ HRESULT GPUtilities::DecodeDataElement(IGPValue* value, IDataElement** element) 
   if (!element) return E_POINTER;
   *element = nullptr;
   ComPtr<IGPValue> plain;
-  RETURN_IF_FAILED(GPFunctionBase::UnpackGPValue(value, plain.out()));
-  RETURN_IF_FAILED(refuseForeign(plain.get()));
+  RETURN_IF_FAILED(unpack(value, plain));
   const auto found = elementIn(plain.get());
   VARIANT_BOOL described = VARIANT_FALSE;
   if (found) found->get_FullPropsRetrieved(&described);
@@ -468,14 +444,14 @@ HRESULT GPUtilities::GetSelectionSet(IGPValue* value, IUnknown* areaOfInterest, 
   if (!value || !selection) return E_POINTER;
   *selection = nullptr;
   DecodedValue decoded;
-  RETURN_IF_FAILED(decodeValue(value, decoded));
+  RETURN_IF_FAILED(decode(value, LostRows::refused, decoded));
   const auto table = query<ITable>(decoded.shown());
   const auto area = query<IFeatureClass>(table) ? areaIn(areaOfInterest, decoded.data.get()) : nullptr;
-  if (!table || (!decoded.ids && !area)) return S_OK;
+  if (!table || (!decoded.rows.ids && !area)) return S_OK;
   const auto filter = create<IQueryFilter>(area ? CLSID_SpatialFilter : CLSID_QueryFilter);
   if (!filter) return E_FAIL;
-  RETURN_IF_FAILED(filter->put_WhereClause(decoded.where));
-  if (decoded.ids) RETURN_IF_FAILED(query<IFilterFIDSet>(filter)->putref_FIDSet(decoded.ids.get()));
+  RETURN_IF_FAILED(filter->put_WhereClause(decoded.rows.where));
+  if (decoded.rows.ids) RETURN_IF_FAILED(query<IFilterFIDSet>(filter)->putref_FIDSet(decoded.rows.ids.get()));
   if (const auto spatial = query<ISpatialFilter>(filter); spatial && area) {
     RETURN_IF_FAILED(spatial->putref_Geometry(area.get()));
     RETURN_IF_FAILED(spatial->put_SpatialRel(qiroSpatialRelIntersects));
@@ -487,7 +463,7 @@ HRESULT GPUtilities::OpenDataset(IGPValue* value, IUnknown** dataset) {
   if (!value || !dataset) return E_POINTER;
   *dataset = nullptr;
   DecodedValue decoded;
-  RETURN_IF_FAILED(decodeValue(value, decoded));
+  RETURN_IF_FAILED(decode(value, LostRows::refused, decoded));
   return decoded.data.copyTo(dataset);
 }
 

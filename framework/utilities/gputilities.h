@@ -124,16 +124,6 @@ class GPUtilities final : public Object<IGPUtilities, IGPUtilities2, IGPUtilitie
   HRESULT MakeLayer(IGPValue* value, ILayer** layer);
 };
 
-// What a value stands for: its opened data, and the rows of it that count.
-struct DecodedValue {
-  ComPtr<IUnknown> data;
-  ComPtr<IUnknown> joined;  // what its layer shows where tables are joined to the data; else null
-  const ComPtr<IUnknown>& shown() const { return joined ? joined : data; }
-  String where;
-  ComPtr<IFIDSet> ids;  // null for no selection
-};
-HRESULT decodeValue(IGPValue* value, DecodedValue& decoded);
-
 String currentWorkspace();  // of this thread's calls
 
 }  // namespace qiro

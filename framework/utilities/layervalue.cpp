@@ -45,6 +45,11 @@ ComPtr<IDataElement> elementIn(IGPValue* value) {
   return table ? query<IDataElement>(table) : element;
 }
 
+String conditionOf(IGPValue* value) {
+  const String ofLayer = told(value, &IGPFeatureLayer::get_WhereClause);
+  return ofLayer.IsEmpty() ? told(value, &IGPTableView::get_WhereClause) : ofLayer;
+}
+
 ComPtr<IFIDSet> selectedRowsOf(IGPValue* value) {
   auto ids = told(value, &IGPFeatureLayer::get_FIDSet);
   if (const auto view = query<IGPTableView>(value); view && !ids) view->get_FIDSet(ids.out());

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/com/comptr.h"
+#include "platform/text/string.h"
 
 namespace qiro {
 
@@ -15,6 +16,8 @@ ComPtr<IGPValue> valueOfLayer(IUnknown* layerOrTable);
 // What a value itself knows of its data: an element that it is, or has.
 ComPtr<IDataElement> elementIn(IGPValue* value);
 
+// The condition that a value has; empty for none.
+String conditionOf(IGPValue* value);
 // The selected rows that a value means, null for all. Its layer knows whether they are gone, and finds them in a table
 // that was renamed.
 ComPtr<IFIDSet> selectedRowsOf(IGPValue* value);

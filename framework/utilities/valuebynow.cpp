@@ -23,11 +23,6 @@
 namespace qiro {
 namespace {
 
-String conditionOf(IGPValue* value) {
-  const String ofLayer = told(value, &IGPFeatureLayer::get_WhereClause);
-  return ofLayer.IsEmpty() ? told(value, &IGPTableView::get_WhereClause) : ofLayer;
-}
-
 // Null for none, here and below.
 ComPtr<IUnknown> layerNamed(const String& name, IGPValue* value) {
   const Place data = placeKnownTo(value);

@@ -106,6 +106,38 @@ TEST_F(Utilities, ALayerIsKnownByItsName) {
   EXPECT_EQ(utilities->RemoveLayer(L"My points"), S_FALSE);
 }
 
+TEST_F(Utilities, AValueHasTheSameRowsForAllWhoAsk) {
+  const auto points = createPoints(L"points", 5);
+  const auto known = create<IFeatureLayer>(CLSID_FeatureLayer);
+  const auto list = create<IStandaloneTable>(CLSID_StandaloneTable);
+  const auto chosen = create<IGPFeatureLayer>(CLSID_GPFeatureLayer);  // by a tool, in what has the name
+  const auto value = query<IGPValue>(chosen);
+  ComPtr<ILayer> layer;
+  ComPtr<IStandaloneTable> table;
+  ComPtr<ITable> rows;
+  ComPtr<IQueryFilter> filter;
+  ASSERT_OK(known->putref_FeatureClass(query<IFeatureClass>(points).get()));
+  ASSERT_OK(query<ILayer>(known)->put_Name(L"shown"));
+  ASSERT_OK(query<ILayerSelection>(known)->SelectFeatures(test::where(L"NUM = 4").get(),
+                                                          qiroSelectionResultNew, VARIANT_FALSE));
+  ASSERT_OK(list->putref_Table(points.get()));
+  ASSERT_OK(list->put_Name(L"shown"));
+  ASSERT_OK(query<IGPLayer>(chosen)->put_NameString(L"shown"));
+  ASSERT_OK(chosen->AddToFIDSet(2));
+  ASSERT_OK(utilities->AddLayer(query<ILayer>(known).get()));
+  ASSERT_OK(utilities->DecodeTableView(value.get(), rows.out(), filter.out()));
+  ASSERT_OK(utilities->DecodeLayer(value.get(), layer.out()));
+  ASSERT_OK(utilities->AddTable(list.get()));
+  ASSERT_OK(utilities->DecodeStandaloneTable(value.get(), table.out()));
+  for (const auto& ids : {told(filter, &IFilterFIDSet::get_FIDSet), rowsOf(query<IUnknown>(layer).get()).ids,
+                          rowsOf(query<IUnknown>(table).get()).ids})
+    EXPECT_EQ(ids ? idsOf(ids.get()).list() : std::vector<std::int64_t>(), std::vector<std::int64_t>{2});
+  keepForeign(value.get());  // the words of a client name nothing here
+  EXPECT_EQ(utilities->DecodeLayer(value.get(), layer.out()), E_ACCESSDENIED);
+  EXPECT_EQ(utilities->DecodeStandaloneTable(value.get(), table.out()), E_ACCESSDENIED);
+  ASSERT_OK(utilities->RemoveLayer(L"shown"));
+}
+
 TEST_F(Utilities, ALayerFileHasTheRowsAndFieldsOfItsLayer) {
   const auto layer = create<IFeatureLayer>(CLSID_FeatureLayer);
   layer->putref_FeatureClass(query<IFeatureClass>(createPoints(L"points", 3)).get());
