@@ -1,6 +1,7 @@
 #include "qiro/copying/spatialreferences.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -151,6 +152,28 @@ double GetMinClusterTolerance(ISpatialReference* reference) {
   const double tolerance = smallestToleranceOf(reference);
   if (!std::isnan(tolerance) && tolerance != 0) return tolerance;
   return usualToleranceOf(cloneOf(ComPtr<ISpatialReference>(reference)).get());
+}
+
+double ToleranceAmong(const std::vector<WKSEnvelope>& extents, double tolerance) {
+  constexpr double kInDegrees = 1e-6;  // a decimetre: many write six decimals
+  constexpr double kWidest = 3;
+  constexpr double kSea = 4;  // so far from 0, 0 there is no land. Most plans begin there
+  const auto mayBeInDegrees = [](const WKSEnvelope& each) {
+    const auto [least, most] = std::minmax({each.XMin, each.YMin, each.XMax, each.YMax});
+    const double farthest = std::max(-least, most);
+    return each.IsEmpty() ||
+           (std::max(each.Width(), each.Height()) <= kWidest && farthest > kSea && farthest <= 360);
+  };
+  // A room is as narrow. But its plan is drawn to a tenth of a millimetre at most, and what is on a wall lies that far beside it.
+  const auto isFinerThanPlans = [](const WKSEnvelope& each) {
+    return !each.IsEmpty() &&
+           std::ranges::any_of(std::array{each.XMin, each.YMin, each.XMax, each.YMax},
+                               [](double at) { return std::fabs(std::remainder(at * 1e4, 1)) > 1e-6; });
+  };
+  const bool isUsual = tolerance == GetMinClusterTolerance(nullptr);
+  const bool areDegrees =
+      std::ranges::all_of(extents, mayBeInDegrees) && std::ranges::any_of(extents, isFinerThanPlans);
+  return isUsual && areDegrees ? kInDegrees : tolerance;
 }
 
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs) {

@@ -4,6 +4,7 @@
 #include "platform/com/createinstance.h"
 #include "platform/com/elements.h"
 #include "platform/geodatabase/workspace.h"
+#include "platform/geometry/coordinatesystem.h"
 #include "platform/geometry/spatialreference.h"
 #include "platform/text/told.h"
 #include "platform/text/variantvalue.h"
@@ -36,14 +37,12 @@ void project(IEnvelope* envelope, ISpatialReference* reference) {
   if (after.XMin != before.XMin || after.YMax != before.YMax) envelope->Expand(1.01, 1.01, VARIANT_TRUE);
 }
 
-// Extent (a new one at every call) and spatial reference of a dataset.
 ComPtr<ISpatialReference> referenceOf(IUnknown* data) {
   const auto dataset = query<IGeoDataset>(data);
   ComPtr<ISpatialReference> reference;
   need(dataset && SUCCEEDED(dataset->get_SpatialReference(reference.out())));
   return reference;
 }
-ComPtr<IEnvelope> extentOf(IUnknown* data) { return makeEnvelope(ExtentAsItLies(data)); }
 
 // What an operation does with the extents when the caller leaves it open.
 enum class Operation { intersects, unites, keepsFirst };
@@ -216,6 +215,11 @@ OverlayBase::~OverlayBase() {
   if (m_stepProgressor) handBackSteps();
 }
 
+ComPtr<IEnvelope> OverlayBase::extentOf(IUnknown* data) {
+  m_inputExtents.push_back(ExtentAsItLies(data));
+  return makeEnvelope(m_inputExtents.back());
+}
+
 void OverlayBase::prepareList(const InputList& list) {
   if (list.output) m_spatialRef = referenceOf(list.output);
   m_outputSpatialRef = m_spatialRef;
@@ -317,6 +321,7 @@ void OverlayBase::makeCoordRef() {
     if (m_zRange.known) QeshCoordRefSetZByRange(record, m_zRange.low, m_zRange.high);
   }
   if (m_spatialRef) m_epsilon = GetMinClusterTolerance(m_spatialRef.get());
+  if (!coordinateSystemOf(m_spatialRef.get())) m_epsilon = ToleranceAmong(m_inputExtents, m_epsilon);
   m_fuzzyTol = std::max(m_fuzzyTol, m_epsilon);
   if (!m_outputSpatialRef) m_outputSpatialRef = m_spatialRef;
 

@@ -43,13 +43,16 @@ std::int32_t countOf(ISelectionSet* selection) {
 }
 
 // Points that are nearer than this are in one place: what rounding to the tolerance can do to two of them.
-double toleranceOf(ISpatialReference* reference) {
+double toleranceOf(ISpatialReference* reference, const LocationSide& input, const LocationSide& selecting) {
   double tolerance = kNoValue;
   const auto known = query<ISpatialReferenceTolerance>(reference);
   if (known) known->get_XYTolerance(&tolerance);
   if (known && std::isnan(tolerance) && SUCCEEDED(known->SetDefaultXYTolerance()))
     known->get_XYTolerance(&tolerance);
-  return 2 * (std::isnan(tolerance) ? kUsualTolerance : tolerance);
+  if (std::isnan(tolerance)) tolerance = kUsualTolerance;
+  if (!coordinateSystemOf(reference))
+    tolerance = ToleranceAmong({input.extent(), selecting.extent()}, tolerance);
+  return 2 * tolerance;
 }
 
 // Of the layer, when it makes selections itself.
@@ -108,7 +111,8 @@ LocationSide selectingSide(const Request& request) {
 
 NearestPairs relatedRows(const Request& request, LocationSide& input, LocationSide& selecting,
                          bool allPairs) {
-  Relationship relationship{request.method, request.distance, toleranceOf(request.reference)};
+  Relationship relationship{request.method, request.distance,
+                            toleranceOf(request.reference, input, selecting)};
   qiroGeometryType selectingType = selecting.type();
   if (request.inSpace) {
     const double heightUnit = heightUnitOf(request.reference, input, selecting);

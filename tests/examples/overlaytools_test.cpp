@@ -306,6 +306,27 @@ TEST_F(OverlayTools, TakeLooseCoordinatesForThoseOfTheOthers) {
   }
 }
 
+// A thousandth is a hundred metres in degrees. In a plan it is a millimetre, by which neighbours may be apart.
+TEST_F(OverlayTools, CompareLooseCoordinatesAsExactlyAsTheyAre) {
+  const struct {
+    const wchar_t *lots, *zones;
+    double x, y, side, gap;
+    const char* selected;
+  } cases[] = {{L"lots", L"zones", 8.1234567, 50.7654321, 0.0004, 0.0001, "1 features selected"},
+               {L"plots", L"yards", 8.123457, 50.765432, 0.0004, 0.000001, "2 features selected"},
+               {L"benches", L"tables", 1.0 / 3, 2.0 / 3, 1, 0.001, "2 features selected"},
+               {L"rooms", L"walls", 12.345, 67.891, 20, 0.001, "2 features selected"},
+               {L"shelves", L"boards", 12.345, 67.891, 1, 0.001, "2 features selected"}};
+  for (const auto& [lots, zones, x, y, side, gap, selected] : cases) {
+    createPolygons(lots, L"CROP", {box(x, y, side, side), box(x + side + gap, y, side, side)}, 0);
+    createPolygons(zones, L"SOIL", {box(x, y, side, side / 2)}, 0);
+    std::string told = run(L"SelectByLocation_sample", lots, L"INTERSECT", zones);
+    EXPECT_NE(told.find(selected), std::string::npos) << told;
+    told = run(L"Clip_sample", lots, zones, folder.file(lots + std::wstring(L".shp")).c_str());
+    EXPECT_TRUE(succeeded && told.find("left out") == std::string::npos) << told;
+  }
+}
+
 TEST_F(OverlayTools, AndTheirNeighboursTakeIdsOfMoreThan32Bits) {
   createPolygons(L"fields", L"CROP", {box(0, 0, 10, 10), box(20, 0, 10, 10)});
   createPolygons(L"small", L"SOIL", {box(21, 1, 2, 2)});

@@ -21,6 +21,9 @@ HRESULT ProjectFeature(IGeometry* geometry, ISpatialReference* target);
 double ConversionFactor(ISpatialReference* first, ISpatialReference* second);
 // The smallest cluster tolerance that the reference allows; the usual one for null.
 double GetMinClusterTolerance(ISpatialReference* reference);
+// `tolerance` for coordinates of an unknown system, or a decimetre where they are degrees, of which a thousandth is a hundred
+// metres. The extents of the layers tell: a town is less than three degrees wide, has more than four decimals, and lies on land.
+double ToleranceAmong(const std::vector<WKSEnvelope>& extents, double tolerance);
 // How inputs are compared: in the first known system, in which all without one lie. Null where none is known.
 ISpatialReference* FirstKnownSystem(const std::vector<ComPtr<ISpatialReference>>& inputs);
 // That of a dataset for who compares its coordinates with others: see asItLies.

@@ -157,6 +157,7 @@ class OverlayBase : public Unknown {
 
   OverlayBase(double tolerance, double defaultZ, std::int32_t option, ITrackCancel* trackCancel,
               IGPMessages* messages);
+  ComPtr<IEnvelope> extentOf(IUnknown* data);  // of an input; a new one at every call
   void prepareList(const InputList& list);
   void addInput(IFeatureClass* featureClass, bool fillsReference, const Combinations& combinations);
   void finishExtents(IEnvelope* given, qiroGPExtentEnum kind);
@@ -185,6 +186,7 @@ class OverlayBase : public Unknown {
   ComPtr<IEnvelope> m_allInputs;        // while the extents are settled
   ComPtr<IGeometry> m_mbrEnvelope;
   std::vector<ComPtr<ISpatialReference>> m_inputReferences;
+  std::vector<WKSEnvelope> m_inputExtents;
   bool m_extentGiven = false;
   bool m_isFirstExtent = true;
   double m_xMin = -1, m_yMin = -1, m_xMax = 1, m_yMax = 1;
