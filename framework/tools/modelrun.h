@@ -1,28 +1,26 @@
-// What the steps of a model mean by a name belongs to their run, until it has ended. A model may run others as its steps:
-// what an inner one makes is for the outer ones too, so all that run each other on a thread are one run.
+// A run of a model: what its steps read and make. A model may run others as its steps: what an inner one makes is for the
+// outer ones too, so all that run each other on a thread are one run.
 //
 //   ModelRun run(parameters, steps);      // as long as the model runs
-//   run.begin(values, later, settings);   // before each step; `later` come after it
+//   run.begin(values, settings);          // before each step
 //   …
-//   run.end(later, settings);
+//   run.end();
 //   run.giveLastNames(parameters);        // of the model, when all have run
 //   run.finish(outputs, ended, messages); // also when a step has failed
 //
-// All programs of a user share the scratch places. What a step writes there under a name of the model's own
-// ("%scratchGDB%/near") is called so, or has a number behind it where another run has the name. It keeps that as long as
-// the process lives: who has run the model may read it. What a later step reads is held, wherever it lies (heldplace.h).
-//
-// What a step makes for a later one, and nobody has named, goes at the end of the outermost run (passedon.h).
+// What steps mean by a name in a scratch place belongs to the run (scratchnames.h), and so do the rows that they select
+// (selectedinsteps.h). What a later step reads is held, wherever it lies (heldplace.h). What a step makes for a later one, and
+// nobody has named, goes at the end of the outermost run (passedon.h).
 #pragma once
 
-#include <map>
 #include <optional>
 #include <set>
 #include <vector>
 
 #include "framework/tools/laterreads.h"
 #include "framework/tools/passedon.h"
-#include "platform/carto/selectedrows.h"
+#include "framework/tools/scratchnames.h"
+#include "framework/tools/selectedinsteps.h"
 #include "platform/geodatabase/changedtables.h"
 #include "platform/geodatabase/heldplace.h"
 #include "qiro/toolbase/proposednames.h"
@@ -38,12 +36,10 @@ class ModelRun {
   ModelRun(const ModelRun&) = delete;
   ModelRun& operator=(const ModelRun&) = delete;
 
-  // Puts this run's names into the values. Waits for others who have a place, and throws when that takes too long.
-  void begin(IArray* values, Steps later, IGPEnvironmentManager* settings);
-  // Behind each step. Lets go of what inner models have made and no later step reads.
-  void end(Steps later, IGPEnvironmentManager* settings);
-  // An inner and an outer model may have written there under one name, each to a place of its own. Whoever reads by that name
-  // afterwards finds what was written last.
+  // Waits for others who have a place, and throws when that takes too long.
+  void begin(IArray* values, IGPEnvironmentManager* settings);
+  // Lets go of what inner models have made and no later step reads.
+  void end();
   void giveLastNames(IArray* parameters);
   // `outputs`: what the model's parameters have by now. An inner model that has failed hands out none of them.
   void finish(const std::vector<ComPtr<IGPValue>>& outputs, HRESULT ended, IGPMessages* messages);
@@ -54,47 +50,32 @@ class ModelRun {
     std::shared_ptr<const void> hold;
     bool isOfInner;
   };
-  // Of scratch places: as steps say them, and as this run has them.
-  using Names = std::map<String, String, LessNoCase>;
 
-  void chooseNames(IArray* values, IGPEnvironmentManager* settings);
-  String nameFor(const String& path, bool mayReplace);
-  ComPtr<IGPValue> named(IGPValue* value, IGPEnvironmentManager* settings) const;
   ComPtr<IGPValue> withLostRows(IGPValue* value) const;
-  ComPtr<IGPValue> withSelectedRows(IGPParameter& parameter, IGPValue* value) const;
-  void noteSelected();
-  void hold(IArray* values, Steps later, IGPEnvironmentManager* settings);
+  void hold(IGPEnvironmentManager* settings);
   bool isReadAround() const;
-  bool isRead(const String& path, Steps later, const LaterReads::Test& test);
-  bool isRead(const Place& place, Steps later, IGPEnvironmentManager* settings);
-  LaterReads::Test testFor(const Place& place, IGPEnvironmentManager* settings) const;
+  bool isRead(const String& path, const LaterReads::Test& test) const;
+  bool isRead(const Place& place) const;
+  LaterReads::Test testFor(const Place& place) const;
   void noteSources(IGPValue* value);
   void noteMade(const Place& place);
-  void notePassedOn(Steps later, IGPEnvironmentManager* settings);
+  void notePassedOn();
   HRESULT leaveShown();
-  void nameLayers() const;
 
   ModelRun* const outer_;
   ModelRun& whole_;  // the outermost one, which has what follows for all
-  Names names_;      // that the next step means
-  Names chosen_;     // the other way round
   std::vector<Held> held_;
   std::vector<Place> made_;  // written anew by steps: ids that the model has stored mean no rows of it
 
   const Steps steps_;
-  Names written_;            // by the steps of this model
-  Names ofStep_;             // of them by the one that runs
+  Steps later_;  // that have not begun
+  ScratchNames names_;
   ComPtr<IMdProcess> step_;  // that runs
   ComPtr<IArray> values_;    // of it
   std::optional<LaterReads> reads_;
   std::optional<ProposedNames> proposed_;  // in the step that runs
   std::set<const IGPParameter*> named_;    // of its outputs, before it has begun
-  bool hasLater_ = false;
-
-  // By these steps, in layers that they were given: the last ones first.
-  std::vector<SelectedRows::InLayer> selected_;
-  std::optional<SelectedRows> selecting_;    // by the one that runs
-  std::vector<ComPtr<IGPValue>> variables_;  // that they have filled
+  SelectedInSteps selected_;
 
   // Of the outermost one.
   PassedOn passedOn_;

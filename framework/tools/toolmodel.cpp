@@ -267,9 +267,7 @@ HRESULT ToolModel::run(IArray* parameters, ITrackCancel* cancel, IGPEnvironmentM
 HRESULT ToolModel::runSteps(ModelRun& run, ITrackCancel* cancel, IGPEnvironmentManager& settings,
                             IGPMessages* messages) {
   const auto asked = cancel ? make<EndingTracker>(ComPtr<ITrackCancel>(cancel)) : nullptr;
-  for (std::span<const ComPtr<IMdProcess>> left(processes_); !left.empty();) {
-    const auto process = left.front();
-    left = left.subspan(1);
+  for (const auto& process : processes_) {
     ComPtr<IGPTool> tool;
     ComPtr<IArray> values;
     ComPtr<IGPEnvironmentManager> own;
@@ -277,9 +275,9 @@ HRESULT ToolModel::runSteps(ModelRun& run, ITrackCancel* cancel, IGPEnvironmentM
     check(process->get_Parameters(values.out()));
     check(process->get_EnvironmentManager(own.out()));
     const auto around = settingsWithin(&settings, own.get());
-    run.begin(values.get(), left, around.get());
+    run.begin(values.get(), around.get());
     RETURN_IF_FAILED(runTool(tool.get(), values.get(), asked.get(), around.get(), messages));
-    run.end(left, around.get());
+    run.end();
   }
   return S_OK;
 }
@@ -312,6 +310,16 @@ void forEachStep(std::span<const ComPtr<IMdProcess>> steps,
   };
   for (std::size_t behind = 0; behind < steps.size(); ++behind)
     look(steps[steps.size() - behind - 1], behind);
+}
+
+void forEachValue(IArray* parameters, bool areOutputs,
+                  const std::function<void(IGPParameter& parameter, const ComPtr<IGPValue>& value)>& visit) {
+  for (const auto& parameter : elementsOf<IGPParameter>(parameters)) {
+    ComPtr<IGPValue> value;
+    if (!parameter || isOutput(parameter.get()) != areOutputs) continue;
+    check(GPFunctionBase::UnpackGPValue(parameter.get(), value.out()));
+    if (value) visit(*parameter, value);
+  }
 }
 
 }  // namespace qiro

@@ -79,4 +79,8 @@ class ToolOfModel {
 void forEachStep(std::span<const ComPtr<IMdProcess>> steps,
                  const std::function<void(const ComPtr<IMdProcess>& step, std::size_t behind)>& visit);
 
+// Visits the values of a step's inputs, or of its outputs.
+void forEachValue(IArray* parameters, bool areOutputs,
+                  const std::function<void(IGPParameter& parameter, const ComPtr<IGPValue>& value)>& visit);
+
 }  // namespace qiro

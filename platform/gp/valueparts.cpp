@@ -161,6 +161,20 @@ bool changeParts(IGPValue* value, const PartChange& change) {
   return true;
 }
 
+ComPtr<IGPValue> changedCopy(IGPValue* value, const PartChange& change) {
+  const ComPtr<IGPValue> given(value);
+  if (const auto itself = change({given, nullptr})) return itself;
+  const auto whole = cloneOf(given);
+  bool isOther = false;
+  const auto changeOne = [&](const ValuePart& part) {
+    const auto other = change(part);
+    isOther = isOther || other;
+    return other;
+  };
+  query<IGPFieldMapping>(whole) ? changeParts(whole.get(), changeOne) : changeMembers(whole.get(), changeOne);
+  return isOther ? whole : nullptr;
+}
+
 std::vector<ValuePart> membersOf(IGPValue* value) {
   std::vector<ValuePart> members;
   const auto add = [&](const ValuePart& part, const auto&) { members.push_back(part); };

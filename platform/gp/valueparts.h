@@ -32,6 +32,10 @@ bool changeMembers(IGPValue* value, const PartChange& change);
 // groups. False for values that have no parts.
 bool changeParts(IGPValue* value, const PartChange& change);
 
+// The value with others in place of itself, or of its members and the tables behind a field mapping; null where `change`
+// answers null for all of them.
+ComPtr<IGPValue> changedCopy(IGPValue* value, const PartChange& change);
+
 // To read: the members, the cells, or the value itself. None for null.
 std::vector<ValuePart> membersOf(IGPValue* value);
 

@@ -1029,23 +1029,23 @@ TEST_P(ModelRuns, HoldWhatIsRead) {
              other = copying(path(L"places"), L"in_memory/a"),
              readWithin = stepOf(modelOf(L"Inner", create<IArray>(CLSID_Array), {read}), {});
   for (const auto& next : {read, readWithin, other}) {
-    const std::vector<ComPtr<IMdProcess>> steps = {write, next}, ofOuter = {other, next}, later = {next};
+    const std::vector<ComPtr<IMdProcess>> steps = {write, next}, ofOuter = {other, next};
     const bool isRead = next != other;
     {
       ModelRun run(none.get(), steps);
-      run.begin(valuesOf(write).get(), later, settings.get());
+      run.begin(valuesOf(write).get(), settings.get());
       EXPECT_EQ(isHeld(), isRead);
     }
     EXPECT_FALSE(isHeld());
     ModelRun outer(none.get(), ofOuter);
-    outer.begin(valuesOf(other).get(), later, settings.get());
+    outer.begin(valuesOf(other).get(), settings.get());
     {
       ModelRun inner(none.get(), std::span(steps).first(1));
-      inner.begin(valuesOf(write).get(), {}, settings.get());
+      inner.begin(valuesOf(write).get(), settings.get());
       EXPECT_TRUE(isHeld()) << "nobody knows yet what the outer one reads";
-      inner.end({}, settings.get());
+      inner.end();
     }
-    outer.end(later, settings.get());
+    outer.end();
     EXPECT_EQ(isHeld(), isRead);
   }
 }
