@@ -1,10 +1,8 @@
 #include "framework/scripting/scriptcalls.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <map>
 #include <optional>
 #include <string>
 
@@ -13,20 +11,19 @@
 #include "framework/scripting/python.h"
 #include "framework/scripting/scriptmembers.h"
 #include "framework/scripting/scriptturn.h"
+#include "framework/scripting/unheardlosses.h"
 #include "framework/utilities/givenlayers.h"
 #include "framework/utilities/gputilities.h"
 #include "platform/base/characters.h"
 #include "platform/com/answer.h"
 #include "platform/com/createinstance.h"
 #include "platform/com/runningtracker.h"
-#include "platform/geodatabase/keptworkspaces.h"
 #include "platform/geometry/geometry.h"
 #include "platform/gp/geoprocessor.h"
 #include "platform/gp/messages.h"
 #include "platform/gp/scripting.h"
 #include "platform/gp/scriptobject.h"
 #include "platform/gp/valuetext.h"
-#include "platform/os/forks.h"
 #include "platform/os/interrupt.h"
 #include "platform/os/utf8.h"
 #include "platform/text/errortext.h"
@@ -176,54 +173,9 @@ void takeSettingsOfRun(GpScriptBase& script) {
   takeErrorText();  // the host of a script that is no tool does not know of settings
 }
 
-void* geoprocessorOfScript = nullptr;  // what tovask_start has answered
-bool isProcessOfScript = false;        // and ends with it
-
-// A cursor that a script has to write with.
-struct Writer {
-  bool hasWritten = false;  // since rows were last kept
-  // What calls were refused for since, the last ones. A tool says what cursors have lost, and they say it again at their ends.
-  String told;
-};
-// Who holds a turn may use them: other threads let go of theirs in one.
-std::map<void*, Writer>& writers() {
-  static auto& all = *new std::map<void*, Writer>;  // threads go on until the process is gone
-  return all;
-}
-
-void noteWriter(const String& member, const ScriptValue& made) {
-  const bool writes =
-      member.CompareNoCase(L"InsertCursor") == 0 || member.CompareNoCase(L"UpdateCursor") == 0;
-  if (writes && made.kind == kScriptObject) writers()[made.object] = {};
-}
-void noteRow(void* cursor, const std::wstring& member) {
-  const auto writer = writers().find(cursor);
-  if (writer == writers().end() || (writer->second.hasWritten && writer->second.told.IsEmpty())) return;
-  for (const wchar_t* const step : {L"InsertRow", L"UpdateRow", L"DeleteRow"})
-    if (equalNoCase(member, step)) writer->second.hasWritten = true, writer->second.told = String();
-}
-// A tool begins when all is kept that cursors have written.
-void noteTool(const Variant& answer) {
-  if (!writers().empty() && query<IGeoProcessorResult>(answer.object()))
-    for (auto& [cursor, writer] : writers()) writer.hasWritten = false;
-}
-
-// What cursors could not keep that ended where nobody hears of it: by "del", or with their function. The next call says so,
-// or the script's end.
-String& unheard() {
-  static auto& words = *new std::map<unsigned, String>;  // threads go on until the process is gone
-  return words[forksSoFar()];                            // a child leaves its parent's to that one
-}
-void refuseBehindLoss() {
-  const String words = std::exchange(unheard(), String());
-  if (!words.IsEmpty())
-    throw Failure{E_FAIL, (L"Nothing was done, as a cursor could not keep its rows before: " + words).str()};
-}
-
-void noteLoss(const Writer& writer, const String& words) {
-  const bool isTold = writer.told.Find(words.view()) >= 0 || unheard().Find(words.view()) >= 0;
-  if (writer.hasWritten && !isTold) unheard() += (unheard().IsEmpty() ? L"" : L"\n") + words;
-}
+void* geoprocessorOfScript = nullptr;        // what tovask_start has answered
+bool isProcessOfScript = false;              // and ends with it
+UnheardLosses& losses = *new UnheardLosses;  // threads go on until the process is gone
 
 // Python has chosen its code by then, and nothing that is raised in its `atexit` changes that; os._exit would leave out what
 // others do at the end, and what was printed. The system takes the code of the last call, and goes on with what is left to do.
@@ -278,34 +230,9 @@ std::int32_t call(ScriptValue* result, Steps&& steps) noexcept {
   return kScriptFailed;
 }
 
-// The caller hears why his call has failed, and need not hear it again from his cursors.
 std::int32_t tell(std::int32_t ended, const ScriptValue& why) {
-  constexpr int kRemembered = 10000;  // letters
-  if (ended == kScriptFailed)
-    for (auto& [cursor, writer] : writers())
-      writer.told = (writer.told + L"\n" + fromUtf8(why.text ? why.text : "").c_str()).Right(kRemembered);
+  if (ended == kScriptFailed) losses.noteHeard(fromUtf8(why.text ? why.text : ""));
   return ended;
-}
-
-std::int32_t endCursor(void* rows, ScriptValue* why, HRESULT& code) {
-  const std::int32_t ended =
-      call(why, [&] { return check(code = endRows(static_cast<IUnknown*>(rows))), kScriptDone; });
-  if (const auto writer = writers().find(rows); writer != writers().end() && ended == kScriptDone)
-    writer->second.hasWritten = false;
-  return ended;
-}
-// Nobody misses what was written to data that has gone: functions that work in a temporary folder let go of their cursors behind
-// that, and scripts that run once more when they have put a new copy in its place.
-void endUnheard(void* rows) {
-  ScriptValue why;
-  HRESULT code = S_OK;
-  const bool isKept = endCursor(rows, &why, code) == kScriptDone;
-  const auto writer = writers().extract(rows);
-  const std::string words = why.text && *why.text ? why.text : "A cursor could not keep its rows.";
-  std::free(why.text);
-  if (isKept) return;
-  std::fprintf(stderr, "%s\n", words.c_str());
-  if (writer && code != E_REPLACED_BY_OTHERS) noteLoss(writer.mapped(), fromUtf8(words));
 }
 
 // Of objects that refuse without a word: what was asked of them.
@@ -366,7 +293,7 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
         extent && kind == kScriptGet && takeSide(*extent, member.c_str(), value))
       return *result = valueOf(value), kScriptDone;
     // AddError tells of another failure.
-    if (kind == kScriptCall && !equalNoCase(member, L"AddError")) refuseBehindLoss();
+    if (kind == kScriptCall && !equalNoCase(member, L"AddError")) losses.refuse();
     if (const auto texts = query<IGpEnumList>(kept); texts && member == L"Next")
       return *result = nextOf(*texts), kScriptDone;
     HRESULT hr = kind == kScriptCall  ? called.call(member.c_str(), given, value)
@@ -387,9 +314,9 @@ std::int32_t tovask_call(void* object, const char* name, std::int32_t kind, cons
     if (SUCCEEDED(hr) && !isUnknown) {
       *result = valueOf(value);
       if (object == geoprocessorOfScript)
-        noteWriter(member, *result), noteTool(value);
+        losses.noteAnswer(member, value);
       else if (kind == kScriptCall)
-        noteRow(object, member);
+        losses.noteRow(kept.get(), member);
       return kScriptDone;
     }
     String words = called.thrown();
@@ -493,7 +420,7 @@ void tovask_drop(ScriptValue* value) {
   if (!object) return;
   const Turn turn;
   if (Turn::whyOver()) return;
-  endUnheard(object);
+  losses.drop(object);
   if (object == geoprocessorOfScript) Turn::last();
   object->Release();
 }
@@ -501,8 +428,9 @@ void tovask_drop(ScriptValue* value) {
 std::int32_t tovask_end(void* object, ScriptValue* result) {
   const Turn turn;
   if (Turn::hasNone()) return *result = {}, kScriptDone;
-  HRESULT code = S_OK;
-  return tell(endCursor(object, result, code), *result);
+  const std::int32_t ended =
+      call(result, [&] { return losses.end(static_cast<IUnknown*>(object)), kScriptDone; });
+  return tell(ended, *result);
 }
 
 std::int32_t tovask_end_writer(ScriptValue* result) {
@@ -510,10 +438,11 @@ std::int32_t tovask_end_writer(ScriptValue* result) {
   *result = {};
   if (Turn::hasNone()) return kScriptUnknown;
   Turn::last();
-  if (!writers().empty()) return endUnheard(writers().begin()->first), kScriptDone;
-  if (unheard().IsEmpty()) return kScriptUnknown;
+  if (losses.dropNext()) return kScriptDone;
+  const String lost = losses.take();
+  if (lost.IsEmpty()) return kScriptUnknown;
   if (isProcessOfScript) failAtExit();
-  return *result = valueOf(std::exchange(unheard(), String()).view()), kScriptFailed;
+  return *result = valueOf(lost.view()), kScriptFailed;
 }
 
 bool tovask_before_fork(bool beginsProgram) { return Turn::awaitForFork(beginsProgram); }
