@@ -6,6 +6,7 @@
 #include "framework/utilities/elements.h"
 #include "framework/utilities/faults.h"
 #include "framework/utilities/gputilities.h"
+#include "framework/utilities/layervalue.h"
 #include "framework/utilities/meantvalue.h"
 #include "platform/carto/layer.h"
 #include "platform/com/answer.h"
@@ -49,17 +50,7 @@ bool fitsDomain(IGPDomain* domain, IGPValue* value) {
 }
 
 // Whether a value describes its data already, as those do that were made from existing data.
-bool isDescribed(IGPValue* value) {
-  auto element = query<IDataElement>(value);
-  VARIANT_BOOL described = VARIANT_FALSE;
-  if (const auto layer = query<IGPLayer>(value)) layer->get_DataElement(element.out());
-  if (const auto view = query<IGPTableView>(value); view && !element) {
-    ComPtr<IDETable> table;
-    view->get_DETable(table.out());
-    element = query<IDataElement>(table);
-  }
-  return element && SUCCEEDED(element->get_FullPropsRetrieved(&described)) && described;
-}
+bool isDescribed(IGPValue* value) { return told(elementIn(value), &IDataElement::get_FullPropsRetrieved); }
 
 // The value of the first parameter that this one depends on.
 ComPtr<IGPValue> valueOfDependency(IGPParameter* parameter, IArray* parameters, IArray* values) {
