@@ -279,6 +279,13 @@ const DataFormat& formatOf(std::wstring_view path) {
   return found == std::end(kFormats) ? kUnknown : *found;
 }
 
+std::wstring withoutTableEnding(std::wstring_view name) {
+  constexpr std::size_t kEnding = 4;
+  const std::wstring_view ending = name.substr(name.size() - std::min(name.size(), kEnding));
+  const bool isNamed = equalNoCase(ending, L".shp") || equalNoCase(ending, L".dbf");
+  return std::wstring(name.substr(0, name.size() - (isNamed ? kEnding : 0)));
+}
+
 bool isBesideDatabase(std::wstring_view path) {
   return std::ranges::any_of(kOfDatabase, [&](std::wstring_view ending) {
     return path.ends_with(ending) && isDatabaseFile(path.substr(0, path.size() - ending.size()));

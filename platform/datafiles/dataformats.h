@@ -93,6 +93,9 @@ const DataFormat& cellsWithoutEnding();
 // By its last part alone; letter case does not count.
 const DataFormat& formatOf(std::wstring_view path);
 
+// The name of a shapefile or dBASE table without ".shp" or ".dbf": in a folder "roads" is "roads.shp".
+std::wstring withoutTableEnding(std::wstring_view name);
+
 inline bool isGeodatabaseFolder(std::wstring_view path) {
   return formatOf(path).kind == DataFormatKind::geodatabaseFolder;
 }

@@ -360,7 +360,7 @@ class ShapefileFolder final : public FolderStore {
   // Who changes it brings it back when the run is dead. But he has it open where it was aside.
   [[noreturn]] static void refuseWaiting(const std::filesystem::path& folder, const std::wstring& place) {
     store::endDeadRuns(folder, Tidying::ofAll);
-    const bool isBack = !SettledFiles(folder).isAside(fileNameOf(baseOf(place) + L".dbf"));
+    const bool isBack = !SettledFiles(folder).isAside(fileNameOf(withoutTableEnding(place) + L".dbf"));
     throw Failure{E_ACCESSDENIED,
                   L"'" + place +
                       (isBack ? L"' has just come back from a run that had ended. Open it again."
@@ -508,18 +508,14 @@ class ShapefileFolder final : public FolderStore {
     constexpr std::string_view mark = "\xEF\xBB\xBF";
     return text.substr(text.starts_with(mark) ? mark.size() : 0);
   }
-  std::wstring base(std::wstring_view name) const { return baseOf(file(name)); }
-  static std::wstring baseOf(const std::wstring& path) {
-    const bool isNamed = endsWith(path, L".shp") || endsWith(path, L".dbf");
-    return isNamed ? path.substr(0, path.size() - 4) : path;
-  }
+  std::wstring base(std::wstring_view name) const { return withoutTableEnding(file(name)); }
   // Where the rows lie. A dataset may be a link, which stays one when they change.
   static std::wstring baseOfData(const std::wstring& base) {
     const std::wstring shapes = store::partOf(base, L".shp");
     const std::wstring named = store::isThere(shapes) ? shapes : store::partOf(base, L".dbf");
     const std::wstring data = isLink(named) ? placeOfData(named) : named;
-    const bool isNamedSo = endsWith(data, L".shp") || endsWith(data, L".dbf");
-    return data == named || !isNamedSo ? base : data.substr(0, data.size() - 4);
+    const std::wstring itsBase = withoutTableEnding(data);
+    return data == named || itsBase == data ? base : itsBase;
   }
   bool hasShapes(std::wstring_view name) const { return store::isThere(store::partOf(base(name), L".shp")); }
   // Whether a dataset is the table of a shapefile: it can be read alone, and nothing else.

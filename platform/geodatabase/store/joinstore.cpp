@@ -4,6 +4,7 @@
 #include <limits>
 #include <span>
 
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/geometrydef.h"
 #include "platform/geodatabase/slowcaller.h"
 #include "platform/geodatabase/store/keptcells.h"
@@ -20,18 +21,11 @@ namespace {
 
 constexpr std::size_t kFewRows = 256;  // whose partners are asked for by their keys
 
-std::wstring withoutExtension(const std::wstring& table) {
-  const std::size_t dot = table.rfind(L'.');
-  const bool isFile = dot != std::wstring::npos &&
-                      (equalNoCase(table.substr(dot), L".shp") || equalNoCase(table.substr(dot), L".dbf"));
-  return isFile ? table.substr(0, dot) : table;
-}
-
 // What stands before the names of a table's fields: nothing where they have it already, and a number where
 // another table of the join is called alike.
 std::wstring qualifier(const TableInfo& table, bool isJoined, const TableInfo& joined) {
   if (isJoined) return {};
-  const std::wstring name = withoutExtension(table.name);
+  const std::wstring name = withoutTableEnding(table.name);
   std::wstring result = name + L".";
   const auto isTaken = [&] {
     return std::ranges::any_of(
@@ -307,7 +301,7 @@ std::int32_t keyIn(const TableInfo& table, const std::wstring& name) {
 }  // namespace
 
 std::wstring joinedName(const std::wstring& first, const std::wstring& second) {
-  return withoutExtension(first) + L"_" + withoutExtension(second);
+  return withoutTableEnding(first) + L"_" + withoutTableEnding(second);
 }
 
 std::int32_t JoinStore::Layout::place(std::int32_t field) const {

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/datafiles/dataformats.h"
 #include "platform/geodatabase/replacement.h"
 #include "platform/geodatabase/table/tableobject.h"
 #include "platform/geodatabase/workspace/workspaceobject.h"
@@ -52,12 +53,8 @@ std::int64_t madeAt(const std::wstring& path) {
 
 // Who makes "roads" in a folder writes to "roads.shp".
 String placeOf(WorkspaceObject& workspace, std::wstring_view name) {
-  constexpr std::size_t kEnding = 4;
-  const std::wstring_view ending = name.substr(name.size() - std::min(name.size(), kEnding));
-  const bool isLeftOut =
-      !workspace.store().isDatabase() && (equalNoCase(ending, L".shp") || equalNoCase(ending, L".dbf"));
-  return workspace.store().identity() + L'/' +
-         std::wstring(name.substr(0, name.size() - (isLeftOut ? kEnding : 0)));
+  const store::WorkspaceStore& store = workspace.store();
+  return store.identity() + L'/' + (store.isDatabase() ? std::wstring(name) : withoutTableEnding(name));
 }
 
 }  // namespace

@@ -528,9 +528,7 @@ std::wstring Place::identity() const {
   if (isInFolder()) {
     const std::wstring file =
         found ? canonicalPath(catalogPathOf(found.get()).view()) : inOneCase(canonicalPath(path().view()));
-    const DataFormatKind format = formatOf(file).kind;
-    const bool isOfShapefile = format == DataFormatKind::features || format == DataFormatKind::table;
-    return isOfShapefile ? file.substr(0, file.size() - 4) : file;
+    return withoutTableEnding(file);
   }
   const auto opened = workspace();
   auto* const own = dynamic_cast<WorkspaceObject*>(opened.get());
