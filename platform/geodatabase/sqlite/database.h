@@ -101,6 +101,8 @@ struct WriteMark {
   friend bool operator==(const WriteMark&, const WriteMark&) = default;
 };
 
+// Where threads share a connection, the caller of what says "locked" holds its lock (`guard`). All else takes the lock by
+// itself, as `prepare` does, or needs none.
 class Database {
  public:
   enum class Mode { open, create, memory };
@@ -118,18 +120,19 @@ class Database {
   Statement prepare(std::string_view sql);
   // As prepare, for a statement with a condition from a caller: it can only read.
   Statement prepareReading(std::string_view sql);
-  void run(std::string_view sql);     // one statement or several
-  bool tryRun(std::string_view sql);  // false when others stand in the way
-  [[noreturn]] void refuse() const;   // throws what SQLite said last
+  void run(std::string_view sql);     // locked; one statement or several
+  bool tryRun(std::string_view sql);  // locked; false when others stand in the way
+  [[noreturn]] void refuse() const;   // locked; throws what SQLite said last
   bool hasTable(std::string_view name);
-  void renameTable(const std::string& name, const std::string& newName);  // also to other letters of its name
-  // For steps that write the statements in SQLite's own schema, as its documentation describes.
+  // Locked. Also to other letters of its name.
+  void renameTable(const std::string& name, const std::string& newName);
+  // Locked. For steps that write the statements in SQLite's own schema, as its documentation describes.
   void writeSchema(const std::function<void()>& steps);
 
   // From here on `rows` may be kept back, until somebody else uses the connection. Then they are written, and
   // it holds them no longer.
-  void hold(HeldRows& rows);
-  bool holds(const HeldRows& rows) const { return held_ == &rows; }
+  void hold(HeldRows& rows);                                         // locked
+  bool holds(const HeldRows& rows) const { return held_ == &rows; }  // locked
   // For who runs a statement that was prepared before.
   void writeHeldRows();
   void dropHeldRows();
@@ -164,27 +167,27 @@ class Database {
   // not lie, where each page is met again and again.
   std::shared_ptr<void> keepAllPages();
 
-  std::int64_t lastId() const;
-  int changes() const;
+  std::int64_t lastId() const;  // locked
+  int changes() const;          // locked
   bool inTransaction() const;
   // Others of this process wait for who goes on: see FileUsers.
-  void goOn();
-  void comeToEnd(bool does);
-  void commit();         // refused, and undone, when the file was moved or replaced meanwhile
-  bool isWrittenOver();  // since the transaction began
+  void goOn();                // locked
+  void comeToEnd(bool does);  // locked
+  void commit();              // locked; refused, and undone, when the file was moved or replaced meanwhile
+  bool isWrittenOver();       // since the transaction began
   // Tables were changed here: what others write next may be a file without them.
-  void forgetTables() { known_.version = kUnknown; }
+  void forgetTables() { known_.version = kUnknown; }  // locked
   // A statement of a caller's may have done so, and have begun a transaction, nobody knows when.
-  void forgetState() { begun_.reset(), forgetTables(); }
+  void forgetState() { begun_.reset(), forgetTables(); }  // locked
 
   // In a file with a log readers keep the state in which they began. `noteState`: the first one is about to begin.
   // `isBehind`: others have written since.
-  void noteState();
-  bool isBehind() const;
+  void noteState();       // locked
+  bool isBehind() const;  // locked
   // Between the two all is read in one state of the file. Without a log others can commit nothing meanwhile.
-  void beginLook();
-  void endLook();
-  bool isLooking() const { return static_cast<bool>(look_); }
+  void beginLook();                                            // locked
+  void endLook();                                              // locked
+  bool isLooking() const { return static_cast<bool>(look_); }  // locked
   // Another one after every change of rows, here or, once changesOfOthers has looked, by others. That a transaction is undone
   // is one, too (`noteUndone`).
   struct RowState {
@@ -192,16 +195,16 @@ class Database {
     friend bool operator==(const RowState&, const RowState&) = default;
   };
   RowState rowState() const;
-  void noteUndone() { ++ownChanges_; }
+  void noteUndone() { ++ownChanges_; }  // locked
 
   // Whether others have changed tables or rows since the last call, in this order.
   struct Changes {
     bool tables = false, rows = false;
   };
   Changes changesOfOthers();
-  std::int64_t schemaVersion();  // another one after every change of tables, by whomever
+  std::int64_t schemaVersion();  // locked; another one after every change of tables, by whomever
   // Whether it was looked just now, where that is dear: good enough for what tables are, not for their rows.
-  bool hasJustLooked() const { return lastLook_.isRecent(); }
+  bool hasJustLooked() const { return lastLook_.isRecent(); }  // locked
 
   // Whether the file that was opened still lies under its name.
   bool isInPlace() const;
