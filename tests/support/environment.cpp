@@ -53,6 +53,7 @@ int main(int argc, char** argv) {
   // Settings of the machine's user must neither steer a test nor be changed by one.
   const qiro::test::TemporaryFolder settings;
   ::setenv("QIRO_CONFIG_HOME", settings.path().c_str(), 1);
+  ::unsetenv("PYTHONUNBUFFERED");  // scripts would write each line in two pieces, and others between them
   // Tests ask this program what a map document shows where nothing is open yet.
   if (argc == 3 && std::string_view(argv[1]) == "--tell-map")
     return std::printf("%s", qiro::test::mapContent(std::filesystem::path(argv[2]).wstring()).c_str()) < 0;
