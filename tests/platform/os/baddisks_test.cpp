@@ -11,6 +11,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <set>
 
 #include "platform/com/answer.h"
@@ -79,7 +80,11 @@ extern "C" int rename(const char* from, const char* to) noexcept {
 extern "C" int fsync(int file) {
   static auto* const own = systemsOwn(&fsync, "fsync");
   struct stat status = {};
-  if (::fstat(file, &status) == 0) saved.insert(status.st_ino);
+  if (::fstat(file, &status) == 0) {
+    static std::mutex mutex;  // many files are saved at once
+    const std::lock_guard lock(mutex);
+    saved.insert(status.st_ino);
+  }
   if (S_ISDIR(status.st_mode) && !qiro::test::poorDrive.savesFolders && qiro::test::isOnPoorDrive(file)) {
     errno = EINVAL;
     return -1;
