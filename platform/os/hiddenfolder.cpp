@@ -253,7 +253,9 @@ HiddenFolder::HiddenFolder(const fs::path& holder) {
   constexpr int kAttempts = 100;  // others may remove the folder, or what is in it before it is locked
   for (int i = 0; i < kAttempts && !lock_; ++i) {
     hidden = hiddenIn(holder);
-    if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST)
+    // Some drives do not find the new folder where another machine has taken it away at once.
+    const bool isLast = i + 1 == kAttempts;
+    if (::mkdir(hidden.c_str(), 0700) != 0 && errno != EEXIST && (errno != ENOENT || isLast))
       refuseForRoom(holder, {errno, std::generic_category()});
     if (hiddenIn(holder) != hidden || !isOwnFolder(hidden)) continue;
     const std::vector<fs::path> older = all(holder);

@@ -66,6 +66,7 @@ const Drive kDrives[] = {
     {"NoSymbolicLinks", {.hasSymbolicLinks = false}},
     {"NoSyncOfFolders", {.savesFolders = false}},
     {"NoLocksOnBytes", {.lockError = ENOLCK}},
+    {"OthersTidyUp", {.foldersTakenAway = 1}},
     {"Stick",
      {.hasLinks = false,
       .hasSymbolicLinks = false,

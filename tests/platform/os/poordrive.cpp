@@ -65,6 +65,13 @@ extern "C" int symlink(const char* goal, const char* path) noexcept {
   static auto* const own = systemsOwn(&symlink, "symlink");
   return poorDrive.hasSymbolicLinks || !isOnPoorDrive(path) ? own(goal, path) : refuseName(path);
 }
+extern "C" int mkdir(const char* path, mode_t mode) noexcept {
+  static auto* const own = systemsOwn(&mkdir, "mkdir");
+  const int made = own(path, mode);
+  if (made != 0 || poorDrive.foldersTakenAway == 0 || !isOnPoorDrive(path)) return made;
+  --poorDrive.foldersTakenAway, ::rmdir(path);
+  return refuse(ENOENT);
+}
 extern "C" int unlink(const char* path) noexcept {
   static auto* const own = systemsOwn(&unlink, "unlink");
   countChange(path);

@@ -14,6 +14,7 @@ struct PoorDrive {
   int lockError = 0;           // of locks on bytes
   int closeError = 0;          // of files that were written
   int changesUntilDeath = -1;  // never
+  int foldersTakenAway = 0;    // by another machine, as soon as they are made
 };
 extern PoorDrive poorDrive;
 extern std::string machine;  // what this process takes for its machine's name; empty for the true one
