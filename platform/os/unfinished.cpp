@@ -43,9 +43,12 @@ std::vector<fs::path> entriesOf(const fs::path& folder) {
 std::string textOf(const fs::path& file) {
   std::string text;
   const Opened opened(::open(file.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  if (opened ? !readAll(opened.get(), text, kLongest) : !saysNothingIsThere(errno))
-    throw Unreadable(file, errno);
-  return text;
+  if (opened && readAll(opened.get(), text, kLongest)) return text;
+  // Another machine may have taken it away since it was opened. What was not there yet may just come: nothing is
+  // noted before.
+  const int error = errno;
+  if ((opened || !saysNothingIsThere(error)) && isThere(file)) throw Unreadable(file, error);
+  return {};
 }
 
 }  // namespace qiro::unfinished

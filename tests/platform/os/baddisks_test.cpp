@@ -35,6 +35,7 @@ int lockError = 0;
 int looksUntilOneFails = -1;  // none does
 int renamesUntilDeath = -1;
 bool goesClockBack = false;
+std::string takenAway;  // by another machine, as soon as somebody here has a file open
 std::set<ino_t> saved;  // files that are on the disk
 bool wasSaved = false;  // the one that got its name last
 
@@ -57,6 +58,14 @@ extern "C" int lstat(const char* path, struct stat* status) noexcept {
   static auto* const own = systemsOwn(&lstat, "lstat");
   if (looksUntilOneFails < 0 || looksUntilOneFails-- > 0) return own(path, status);
   errno = EIO;
+  return -1;
+}
+
+extern "C" int fstat(int file, struct stat* status) noexcept {
+  static auto* const own = systemsOwn(&fstat, "fstat");
+  if (takenAway.empty()) return own(file, status);
+  ::unlink(takenAway.c_str());
+  errno = ENOENT;
   return -1;
 }
 
@@ -296,6 +305,16 @@ void failAtEachCall() {
 TEST(BadDisks, OldDataComesBackThoughItsRecordCouldNotBeReadAtOnce) {
   failAtEachCall<FewFiles>();
   failAtEachCall<FewLooks>();
+}
+
+TEST(BadDisks, NotesThatGoWhileTheyAreReadAreNone) {
+  const test::TemporaryFolder folder;
+  write(folder.path() / "names", "old roads.shp");
+  takenAway = (folder.path() / "names").string();
+  std::string text = "none";
+  EXPECT_NO_THROW(text = unfinished::textOf(folder.path() / "names"));
+  takenAway.clear();
+  EXPECT_EQ(text, "");
 }
 
 TEST(BadDisks, FilesOfADatasetAreUnpackedOverOldOnesTogether) {
