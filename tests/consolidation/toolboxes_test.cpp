@@ -247,7 +247,7 @@ TEST_F(PackedToolboxes, TellWhatTheirTextsSayOfThisMachine) {
       arrayOf<IGPParameter>(
           {parameterOf(L"where", L"GPSQLExpression", valueOf(L"GPSQLExpression", where.c_str())),
            parameterOf(L"host", L"GPSQLExpression", valueOf(L"GPSQLExpression", host.c_str())),
-           parameterOf(L"good", L"GPSQLExpression", valueOf(L"GPSQLExpression", L"a/b > 1 AND c = '/x/y'")),
+           parameterOf(L"good", L"GPSQLExpression", valueOf(L"GPSQLExpression", L"a/b > 1 OR c = '/none/y'")),
            parameterOf(L"told", L"GPString",
                        valueOf(L"GPString", (L"5 of " + folder.file(L"city.gdb")).c_str()),
                        qiroGPParameterTypeDerived, qiroGPParameterDirectionOutput)}));
