@@ -72,8 +72,9 @@ Statement RowSelection::prepare(Database& database, const std::string& head, con
 std::vector<std::int64_t> RowSelection::among(std::span<const std::int64_t> ids, Database& database,
                                               const TableSchema& schema) const {
   const std::string list = listOf(ids);
-  Statement found = database.prepareReading("SELECT " + schema.key + " FROM " + identifier(schema.name) +
-                                            " WHERE " + condition_ + " AND " + isOneOf(schema));
+  Statement found =
+      database.prepareReading("SELECT " + schema.key + " FROM " + identifier(schema.name) + " WHERE " +
+                              (condition_.empty() ? "" : condition_ + " AND ") + isOneOf(schema));
   int parameter = 0;
   for (const Cell& value : values_) found.bind(++parameter, value);
   found.bind(++parameter, Cell::text(list));

@@ -88,6 +88,7 @@ class Reader final : public RowReader, public OpenReader {
     if (isSlow || rests_) lock = store_->database().guard();  // one that rests may just be made to let go
     if (rests_) rests_ = mayFollow_ = false;
     const bool isFound = findOne(isSlow);
+    cameWith_ = others_;
     if (isFound && isSlow) {
       if (holds_ || along_.inHand().empty()) keepInHand();  // else it is one that was taken along, and stays
       if (isStable_ && from_ != From::table) rows_.reset(), holds_ = false;  // nobody needs to wait for it
@@ -117,8 +118,7 @@ class Reader final : public RowReader, public OpenReader {
     const auto turn = store_->beginWriting();
     leaveMoment();
     if (learnTable()) letGo(), rows_ = {};
-    if (store_->database().rowState().others == others_ || !statements_.selection().hasCondition())
-      return nullptr;
+    if (store_->database().rowState().others == cameWith_) return nullptr;
     rows = stillMeant(rows);
     leaveOutChanged();  // before the caller changes anything
     return nullptr;
@@ -321,11 +321,12 @@ class Reader final : public RowReader, public OpenReader {
   // they were found.
   bool learnTable() {
     const std::uint64_t generation = store_->generation();
-    if (generation == std::exchange(generation_, generation)) return false;
+    if (generation == generation_) return false;
     const auto table = table_.lock();
     if (!table) return false;
     const bool areIdsKnown = chosen_.size() > 0 || statements_.selection().hasIds();
     const bool isRenamed = statements_.follow(areIdsKnown ? table->schemaOfRows() : table->schema());
+    generation_ = generation;  // only now: who was refused is refused again
     // The spatial index was asked by the old name, and so may be the table itself.
     if (isRenamed && (hasBox_ || statements_.selection().namesTables())) refuseChanged(*store_);
     return isRenamed;
@@ -458,6 +459,7 @@ class Reader final : public RowReader, public OpenReader {
   ChosenRows chosen_;
   std::int64_t others_ = -1;     // what others had written when it was asked last which of them still come
   std::int64_t begunWith_ = -1;  // the same for the first row
+  std::int64_t cameWith_ = -1;   // and for the one in hand, which may be refused more than once
   std::int64_t last_ = noId;     // of all rows then, where some may be missed later
 
   RowsAlong along_;

@@ -140,7 +140,7 @@ std::shared_ptr<void> RowObject::holdInTable(bool isToStay) {
     if (isToStay) throw Failure{E_FAIL, L"The " + row + L" does not exist any more."};
     isGone_ = true;
   }
-  isHeld_ = true;
+  isHeld_ = !isGone_;
   return held;
 }
 

@@ -64,7 +64,9 @@ std::string goWith(Jobs& jobs, ICursor& rows, Jobs::Steps steps, int number) {
                             : pendingError().find("does not exist any more") != std::string::npos
                                 ? "gone "
                                 : "changed ";
-  return first + go(rows, true);
+  const bool isDeleted = first != "taken " && rows.DeleteRow() == S_OK;
+  pendingError();
+  return first + (isDeleted ? "and deleted " : "") + go(rows, true);
 }
 
 // Each job beside itself, as a join shows it.
@@ -192,11 +194,15 @@ const Case cases[] = {
     {"who deletes a row that others have deleted before hears that it was not he",
      geodatabase | shapefile | onServer,
      [](Jobs& jobs) -> std::string {
-       const auto rows = jobs.update(L"VAL = 0");
+       const auto rows = jobs.update(L"VAL = 0"), all = jobs.update(L"");
        ComPtr<IRow> row;
        EXPECT_OK(rows->NextRow(row.out()));
+       EXPECT_OK(all->NextRow(row.out()));
+       EXPECT_OK(setValue(row.get(), L"VAL", Variant(2)));
        jobs.elsewhere(erase, 0);
-       const bool isFirst = rows->DeleteRow() == S_OK;
+       const bool isFirst =
+           rows->DeleteRow() == S_OK || all->DeleteRow() == S_OK || SUCCEEDED(all->UpdateRow(row.get()));
+       pendingError();
        EXPECT_OK(rows->NextRow(row.out()));
        return isFirst ? "deleted twice" : rows->DeleteRow() == S_OK ? jobs.left() : "none deleted";
      },
