@@ -379,7 +379,7 @@ TEST_F(RegisteredDatabase, OpensOnServer) {
 }
 
 // Their names follow from those of the tables that they are made of.
-TEST_F(RegisteredDatabase, HasThePointsAndJoinsOfItsTables) {
+TEST_F(RegisteredDatabase, HasThePointsAndJoinsOfItsTablesOnServer) {
   const std::wstring toolbox = folder.file(L"toolbox");
   std::filesystem::create_directory(toolbox);
   stores.addDatabase(servers, servers, L"shared");
